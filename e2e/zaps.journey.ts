@@ -18,6 +18,14 @@ async function openZapDialog(page: Page): Promise<void> {
   await page.getByRole("button", { name: "Send zap" }).first().click();
 }
 
+async function connectWallet(page: Page, wallet: Wallet): Promise<void> {
+  await page.goto("/settings");
+  await page.getByRole("radio", { name: "Paste URI" }).click();
+  await page.getByRole("textbox", { name: "Connection string" }).fill(wallet.connectionString);
+  await page.getByRole("button", { name: "Save", exact: true }).click();
+  await page.getByText(wallet.pubkey.slice(0, 12)).waitFor();
+}
+
 export const journeys: Journeys = {
   "an issue's author is thanked with a payment from a connected wallet": async ({ world, visitor }) => {
     const server = world.lightning;
@@ -50,12 +58,7 @@ export const journeys: Journeys = {
       const secret = new URL(wallet.connectionString).searchParams.get("secret") ?? "";
       const page = await visitor({ extension: new ExtensionSigner(elif) });
       await signIn(page);
-      await page.goto("/settings");
-      await page.getByRole("radio", { name: "Paste URI" }).click();
-      await page.getByRole("textbox", { name: "Connection string" }).fill(wallet.connectionString);
-      await page.getByRole("button", { name: "Save", exact: true }).click();
-      await page.getByText(wallet.pubkey.slice(0, 12)).waitFor();
-
+      await connectWallet(page, wallet);
       await openZapDialog(page);
       await page.getByRole("button", { name: "Zap 1,000 sats" }).click();
       await page.getByRole("button", { name: "Pay with connected wallet" }).click();
@@ -124,5 +127,74 @@ export const journeys: Journeys = {
       world.lightning.asked.filter((name) => name === "hiro"),
       ["hiro"],
     );
+  },
+
+  "a wallet may take long to pay, and nobody is offered to pay twice meanwhile": async ({
+    world,
+    visitor,
+  }) => {
+    const wallet = new Wallet("of elif", world.relay(walletRelay), walletRelay);
+    wallet.isAway = true;
+    const page = await visitor({ extension: new ExtensionSigner(elif) });
+    await page.clock.install();
+    await signIn(page);
+    await connectWallet(page, wallet);
+    const warning = page.getByText("Your wallet hasn't answered yet and may still pay. Don't pay again.");
+    const payLate = async () => {
+      await openZapDialog(page);
+      await page.getByRole("button", { name: "Zap 1,000 sats" }).click();
+      await page.getByRole("button", { name: "Pay with connected wallet" }).click();
+      await page.getByText("Paying with connected wallet…").waitFor();
+      await page.clock.fastForward(40_000);
+      await warning.waitFor();
+      await expectAccessible(page);
+      await page.getByRole("dialog").getByRole("button", { name: "Close" }).first().click();
+      await page.getByRole("button", { name: "Send zap" }).first().click();
+      await warning.waitFor();
+    };
+
+    await payLate();
+    wallet.approve();
+    await notice(page, "1,000 sats delivered.").waitFor();
+    await warning.waitFor({ state: "detached" });
+    assert.deepEqual(wallet.paid, world.lightning.invoices);
+
+    // Whoever reloads the page misses the wallet's word, but not the receipt.
+    await payLate();
+    await page.reload();
+    await page.getByRole("button", { name: "Send zap" }).first().click();
+    await warning.waitFor();
+    wallet.approve();
+    const { receipt, relays } = world.lightning.receiptFor(wallet.paid[1] ?? "");
+    for (const relay of relays) world.relay(relay).publish(receipt);
+    await notice(page, "1,000 sats delivered.").waitFor();
+    assert.deepEqual(wallet.paid, world.lightning.invoices);
+  },
+
+  "nobody is said to have no lightning address while their profile is being looked for": async ({
+    world,
+    visitor,
+  }) => {
+    const tags = [
+      ["a", `30617:${ada.pubkey}:hedgerow`],
+      ["subject", "Mend the roof"],
+    ];
+    const issue = person("somebody without a profile").sign({ kind: 1621, content: "It rains in.", tags });
+    for (const relay of world.relays) {
+      relay.publish(issue);
+      relay.conduct.endOfStoredAfter = 5000;
+    }
+    const page = await visitor({ extension: new ExtensionSigner(elif) });
+    await signIn(page);
+    await page.goto(`/${ada.npub}/hedgerow/issues/${issue.id}`);
+    const button = page.getByRole("complementary", { name: "About this item" }).getByRole("button", {
+      name: "Zap",
+    });
+    await button.waitFor();
+    assert.equal(await button.getAttribute("aria-disabled"), "false");
+    await button.click(); // it would open as soon as there is an address
+    await eventually(async () => assert.equal(await button.getAttribute("aria-disabled"), "true"));
+    await button.hover();
+    await page.getByText("Recipient has no lightning address").first().waitFor();
   },
 };

@@ -6,10 +6,9 @@ import { person } from "./people";
 
 /** An invoice over this amount that decodes like a real one. */
 function invoiceOver(millisats: number): string {
-  return encodeBytes(
-    `lnbc${millisats * 10}p`,
-    new Uint8Array(70).map(() => Math.floor(Math.random() * 256)),
-  );
+  const bytes = new Uint8Array(70).map(() => Math.floor(Math.random() * 256));
+  bytes[4] = 0; // else a tag follows the time, which may say that the invoice has expired
+  return encodeBytes(`lnbc${millisats * 10}p`, bytes);
 }
 
 /** The server behind lightning addresses, which hands out invoices and writes receipts (LNURL-pay, NIP-57). */

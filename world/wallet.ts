@@ -10,6 +10,9 @@ const [infoKind, requestKind, responseKind] = [13194, 23194, 23195];
 export class Wallet {
   /** Why it pays nothing, such as "INSUFFICIENT_BALANCE". */
   refuses?: string;
+  /** Its owner doesn't look: what it is asked waits for `approve()`. */
+  isAway = false;
+  private readonly waiting: (() => void)[] = [];
   /** The invoices it paid. */
   readonly paid: string[] = [];
   private readonly own: Person;
@@ -63,6 +66,10 @@ export class Wallet {
     );
   }
 
+  approve(): void {
+    for (const act of this.waiting.splice(0)) act();
+  }
+
   private hear({ kind, id, pubkey: client, tags, content }: NostrEvent): void {
     const isForThis =
       kind === requestKind && tags.some(([name, value]) => name === "p" && value === this.pubkey);
@@ -72,7 +79,14 @@ export class Wallet {
     const text = isModern
       ? nip44.decrypt(content, shared)
       : nip04.decrypt(this.own.secretKey, client, content);
-    const answer = JSON.stringify(this.answer(JSON.parse(text)));
+    const act = () => this.reply(client, id, isModern, JSON.parse(text));
+    if (this.isAway) this.waiting.push(act);
+    else act();
+  }
+
+  private reply(client: string, id: string, isModern: boolean, call: Parameters<Wallet["answer"]>[0]): void {
+    const shared = nip44.getConversationKey(this.own.secretKey, client);
+    const answer = JSON.stringify(this.answer(call));
     const sealed = isModern
       ? nip44.encrypt(answer, shared)
       : nip04.encrypt(this.own.secretKey, client, answer);

@@ -1,36 +1,35 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { useCallback, useEffect, useRef, useState } from "react";
-import type { Subscription } from "rxjs";
+import { use$ } from "applesauce-react/hooks/use-$";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { extraRelaysSetting } from "@/device/settings";
 import { ZapRequestFactory } from "@/events/discussion/zap-events";
 import type { SignerAccount } from "@/identity/accounts/use-signer-account";
-import { fetchZapInvoice, type LnurlPayInfo } from "@/identity/wallet/lnurl-pay";
-import { walletConnection } from "@/identity/wallet/wallet-connection";
-import { enableWebLn } from "@/identity/wallet/web-ln";
-import { raceWithAbort, throwIfAborted } from "@/lib/abort-signals";
+import { fetchZapInvoice, type LnurlPayInfo, type ZapInvoice } from "@/identity/wallet/lnurl-pay";
+import { throwIfAborted } from "@/lib/abort-signals";
 import { messageOf } from "@/lib/error-message";
-import { formatCount } from "@/lib/number-text";
 import { outboxRelaysOf, waitForMailboxes } from "@/nostr/loaders/find-mailboxes";
 import { useRepoRelays } from "@/repo/repo-context";
-import { toast } from "@/ui/feedback/toast-store";
-import { describeWalletError } from "./wallet-error-message";
+import {
+  NEVER_ANSWERED,
+  payWith,
+  tellPaid,
+  type WalletPayment,
+  watchEndedPayments,
+  watchPendingPayment,
+} from "./wallet-payments";
 import { watchZapReceipt } from "./watch-zap-receipt";
 import { chooseZapRelays } from "./zap-relays";
-
-interface Invoice {
-  readonly text: string;
-  readonly sats: number;
-}
 
 export type ZapStep =
   | { readonly step: "select-amount" | "fetching-invoice" }
   | { readonly step: "error"; readonly error: string }
   | {
-      readonly step: "awaiting-payment" | "paying-webln" | "paying-nwc" | "connect-nwc";
-      readonly invoice: Invoice;
+      readonly step: "awaiting-payment" | "connect-nwc";
+      readonly invoice: ZapInvoice;
       /** Why the last attempt to pay it failed. */
       readonly error?: string;
-    };
+    }
+  | { readonly step: "paying"; readonly payment: WalletPayment };
 
 export interface ZapPayment {
   readonly state: ZapStep;
@@ -40,7 +39,7 @@ export interface ZapPayment {
     sats: number,
     message: string,
   ) => Promise<void>;
-  readonly pay: (way: "webln" | "nwc") => Promise<void>;
+  readonly pay: (way: WalletPayment["way"]) => void;
   readonly connectWallet: () => void;
   readonly backToInvoice: () => void;
   readonly startAgain: () => void;
@@ -48,31 +47,40 @@ export interface ZapPayment {
 
 const START: ZapStep = { step: "select-amount" };
 
-/** The way of a zap from an amount to a receipt. What is under way ends with the dialog; `onDone` closes it. */
+/**
+ * The way of a zap from an amount to a receipt. A payment that was begun goes on without the dialog, and is found again
+ * when it is next opened; all else ends with it. `onDone` closes it.
+ */
 export function useZapPayment(target: NostrEvent, onDone: () => void): ZapPayment {
   const repository = useRepoRelays();
   const [state, setState] = useState<ZapStep>(START);
+  const pending = use$(() => watchPendingPayment(target.id), [target.id]);
   const running = useRef<AbortController>(undefined);
-  const receipts = useRef<Subscription>(undefined);
-  const isPaid = useRef(false);
-  const stop = useCallback(() => {
-    running.current?.abort();
-    receipts.current?.unsubscribe();
-  }, []);
-  useEffect(() => stop, [stop]);
+  useEffect(() => () => running.current?.abort(), []);
 
-  /** Wallet and receipt may both tell: once is enough. */
-  const finish = (sats: number) => {
-    if (isPaid.current) return;
-    isPaid.current = true;
-    receipts.current?.unsubscribe();
-    toast({ title: "Zap sent!", description: `${formatCount(sats)} sats delivered.` });
-    if (!running.current?.signal.aborted) onDone();
-  };
+  const close = useEffectEvent(onDone);
+  useEffect(() => {
+    const ends = watchEndedPayments(target.id).subscribe(({ outcome, ...invoice }) => {
+      if (outcome === "paid") close();
+      else if (typeof outcome === "object")
+        setState({ step: "awaiting-payment", invoice, error: outcome.refusal });
+      else setState({ step: "error", error: NEVER_ANSWERED });
+    });
+    return () => ends.unsubscribe();
+  }, [target.id]);
+
+  const shown = !pending && "invoice" in state ? state.invoice : undefined;
+  useEffect(() => {
+    if (!shown) return;
+    const receipt = watchZapReceipt(shown).subscribe(() => {
+      tellPaid(shown);
+      close();
+    });
+    return () => receipt.unsubscribe();
+  }, [shown]);
 
   const request: ZapPayment["request"] = async (account, info, sats, message) => {
-    stop();
-    isPaid.current = false;
+    running.current?.abort();
     const controller = new AbortController();
     const { signal } = controller;
     running.current = controller;
@@ -89,60 +97,23 @@ export function useZapPayment(target: NostrEvent, onDone: () => void): ZapPaymen
       const template = await ZapRequestFactory.event(target, millisats, relays, { message: message.trim() });
       const zapRequest = await account.signer.signEvent(template);
       throwIfAborted(signal);
-      const text = await fetchZapInvoice(info.callback, zapRequest, millisats, signal);
+      const invoice = await fetchZapInvoice(info, zapRequest, millisats, signal);
       throwIfAborted(signal);
-      setState({ step: "awaiting-payment", invoice: { text, sats } });
-      receipts.current = watchZapReceipt(zapRequest, target, relays, info.nostrPubkey).subscribe({
-        next: () => finish(sats),
-        error: (error: unknown) => console.warn("Zap receipt subscription error:", error),
-      });
+      setState({ step: "awaiting-payment", invoice });
     } catch (error) {
       if (signal.aborted) return;
-      setState({
-        step: "error",
-        error: messageOf(error, "Could not fetch invoice."),
-      });
+      setState({ step: "error", error: messageOf(error, "Could not fetch invoice.") });
     }
   };
 
-  // A payment that was begun can't be recalled: how it ended is told even when the dialog is gone.
-  const pay: ZapPayment["pay"] = async (way) => {
-    if (!("invoice" in state)) return;
-    const { invoice } = state;
-    const closed = running.current?.signal;
-    setState({ step: way === "webln" ? "paying-webln" : "paying-nwc", invoice });
-    try {
-      await (way === "webln" ? payWithExtension(invoice.text) : payWithWallet(invoice.text, closed));
-      finish(invoice.sats);
-    } catch (failure) {
-      if (isPaid.current || failure === closed?.reason) return;
-      const error = describeWalletError(failure);
-      setState({ step: "awaiting-payment", invoice, error });
-      const title = way === "webln" ? "WebLN payment failed" : "Wallet payment failed";
-      toast({ title, description: error, variant: "destructive" });
-    }
-  };
   const show = (step: "connect-nwc" | "awaiting-payment") =>
     setState((current) => ("invoice" in current ? { step, invoice: current.invoice } : current));
   return {
-    state,
+    state: pending ? { step: "paying", payment: pending } : state,
     request,
-    pay,
+    pay: (way) => void (shown && payWith(way, shown)),
     connectWallet: () => show("connect-nwc"),
     backToInvoice: () => show("awaiting-payment"),
     startAgain: () => setState(START),
   };
-}
-
-async function payWithExtension(invoice: string): Promise<void> {
-  const provider = await enableWebLn();
-  await provider.sendPayment(invoice);
-}
-
-async function payWithWallet(invoice: string, closed: AbortSignal | undefined): Promise<void> {
-  const wallet = walletConnection.value;
-  if (!wallet) throw new Error("No wallet is connected.");
-  if (!wallet.service) await raceWithAbort(wallet.waitForService(closed), closed);
-  throwIfAborted(closed);
-  await wallet.payInvoice(invoice);
 }

@@ -4,9 +4,11 @@ import { Copy, LoaderCircle, Wallet, Zap } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
 import { useSignerAccount } from "@/identity/accounts/use-signer-account";
 import { useDisplayName } from "@/identity/people/use-display-name";
+import type { ZapInvoice } from "@/identity/wallet/lnurl-pay";
 import { setNwcConnection, walletConnection } from "@/identity/wallet/wallet-connection";
 import { WalletPairingPanel } from "@/identity/wallet/wallet-pairing-panel";
 import { hasWebLnProvider } from "@/identity/wallet/web-ln";
+import { formatUnixTime } from "@/lib/date-text";
 import { messageOf } from "@/lib/error-message";
 import { formatCount } from "@/lib/number-text";
 import { Button } from "@/ui/controls/button";
@@ -26,8 +28,10 @@ import { RetryControls } from "@/ui/feedback/retry-controls";
 import { toast } from "@/ui/feedback/toast-store";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
 import { QrCode } from "@/ui/pictures/qr-code";
+import { useIsLate } from "@/ui/use-is-late";
 import { type PayInfoState, useLnurlPayInfo } from "./use-lnurl-pay-info";
 import { useZapPayment, type ZapPayment } from "./use-zap-payment";
+import { satsOf, type WalletPayment } from "./wallet-payments";
 
 interface ZapDialogProps {
   open: boolean;
@@ -74,8 +78,9 @@ function ZapForm({ event, lnurl, onClose }: { event: NostrEvent; lnurl: string; 
       )}
       {state.step === "fetching-invoice" && <Busy>Building zap request and fetching invoice…</Busy>}
       {state.step === "awaiting-payment" && <InvoiceView {...state} payment={payment} />}
-      {state.step === "paying-webln" && <Busy>Confirm in your browser extension…</Busy>}
-      {state.step === "paying-nwc" && <Busy>Paying with connected wallet…</Busy>}
+      {state.step === "paying" && (
+        <PaymentView key={state.payment.askedAt} payment={state.payment} onClose={onClose} />
+      )}
       {state.step === "connect-nwc" && <WalletConnector onDone={payment.backToInvoice} />}
       {state.step === "error" && (
         <>
@@ -100,6 +105,35 @@ function Busy({ children }: { children: ReactNode }) {
       <LoaderCircle aria-hidden className="size-6 animate-spin" />
       {children}
     </p>
+  );
+}
+
+/** From then on people should know that silence is no refusal. */
+const WALLET_ANSWERS_MS = 30_000;
+
+function PaymentView({ payment, onClose }: { payment: WalletPayment; onClose: () => void }) {
+  const { way, askedAt, expiresAt } = payment;
+  const [patience] = useState(() => Math.max(askedAt + WALLET_ANSWERS_MS - Date.now(), 0));
+  const isLate = useIsLate(patience);
+  if (!isLate)
+    return (
+      <Busy>{way === "webln" ? "Confirm in your browser extension…" : "Paying with connected wallet…"}</Busy>
+    );
+  return (
+    <>
+      <div role="status" className="space-y-2 rounded-md bg-warning-soft p-3 text-sm">
+        <p className="font-medium">Your wallet hasn't answered yet and may still pay. Don't pay again.</p>
+        <p className="text-muted">
+          You can close this: we'll tell you when {formatCount(satsOf(payment))} sats have arrived. The
+          invoice expires {formatUnixTime(expiresAt / 1000, "PPp")}.
+        </p>
+      </div>
+      <DialogFooter>
+        <Button variant="outline" onClick={onClose}>
+          Close
+        </Button>
+      </DialogFooter>
+    </>
   );
 }
 
@@ -200,17 +234,18 @@ function AmountForm({ payInfo: { info, error }, payment, onCancel }: AmountFormP
 }
 
 interface InvoiceViewProps {
-  invoice: { text: string; sats: number };
+  invoice: ZapInvoice;
   error?: string;
   payment: ZapPayment;
 }
 
-function InvoiceView({ invoice: { text, sats }, error, payment }: InvoiceViewProps) {
+function InvoiceView({ invoice, error, payment }: InvoiceViewProps) {
+  const { text } = invoice;
   const wallet = use$(walletConnection);
   const copy = useCopyWithRecovery();
   return (
     <div className="flex flex-col items-center gap-3 text-center">
-      <p>Pay {formatCount(sats)} sats to confirm your zap</p>
+      <p>Pay {formatCount(satsOf(invoice))} sats to confirm your zap</p>
       <a href={`lightning:${text}`} title="Open in lightning wallet" className="rounded-md bg-white p-2">
         <QrCode value={text} size={224} />
       </a>

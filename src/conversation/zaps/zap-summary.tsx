@@ -112,7 +112,8 @@ export function ZapSummary({ event }: { event: NostrEvent }) {
   const total = confirmed.reduce((sum, { amountSats }) => sum + amountSats, 0);
   if (total === 0 && !mayZap) return null;
   return (
-    <div className="flex flex-wrap items-center gap-1.5 text-sm">
+    // Its parts stand in the row of the reactions, and the list below all of them.
+    <div className="contents text-sm">
       {total > 0 && (
         <button
           type="button"

@@ -1,5 +1,5 @@
 import { bech32 } from "@scure/base";
-import { parseBolt11 } from "applesauce-common/helpers/bolt11";
+import { type ParsedInvoice, parseBolt11 } from "applesauce-common/helpers/bolt11";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { isHex64 } from "@/lib/identifier-patterns";
 import { parseUrl } from "@/lib/url-text";
@@ -59,31 +59,55 @@ export async function fetchLnurlPayInfo(addressOrLnurl: string, signal: AbortSig
   };
 }
 
+/** An invoice for a zap. */
+export interface ZapInvoice {
+  readonly text: string;
+  /** What the sender signed to get it. */
+  readonly request: NostrEvent;
+  /** The key that its receipt will be signed with. */
+  readonly service?: string;
+  /** When it can't be paid any more, in milliseconds by this device's clock. */
+  readonly expiresAt: number;
+}
+
+/** Of invoices that don't say how long they live. */
+const USUAL_LIFE_S = 3600;
+const LONGEST_LIFE_S = 86_400;
+
 /** Gets the invoice for a signed request to pay. One over another amount than was asked for is none. */
 export async function fetchZapInvoice(
-  callback: string,
-  zapRequest: NostrEvent,
+  { callback, nostrPubkey }: LnurlPayInfo,
+  request: NostrEvent,
   millisats: number,
   signal: AbortSignal,
-): Promise<string> {
+): Promise<ZapInvoice> {
   const url = new URL(callback);
   url.searchParams.set("amount", String(millisats));
-  url.searchParams.set("nostr", JSON.stringify(zapRequest));
+  url.searchParams.set("nostr", JSON.stringify(request));
   const answer = await requestJson(url, "Failed to fetch invoice", signal);
   if (answer.get("status") === "ERROR") {
     const reason = answer.get("reason");
     throw new Error((typeof reason === "string" && reason) || "LNURL server returned an error");
   }
-  const invoice = answer.get("pr");
-  if (typeof invoice !== "string" || invoice === "") throw new Error("No invoice returned from LNURL server");
-  if (invoiceAmount(invoice) !== millisats)
+  const text = answer.get("pr");
+  if (typeof text !== "string" || text === "") throw new Error("No invoice returned from LNURL server");
+  const invoice = readInvoice(text);
+  if (invoice?.amount !== millisats)
     throw new Error("The recipient's server returned an invoice for another amount. Nothing was paid.");
-  return invoice;
+  // Its own times are by the server's clock.
+  const life = invoice.expiry - invoice.timestamp;
+  const seconds = Number.isNaN(life) ? USUAL_LIFE_S : Math.min(life, LONGEST_LIFE_S);
+  return {
+    text,
+    request,
+    expiresAt: Date.now() + seconds * 1000,
+    ...(nostrPubkey && { service: nostrPubkey }),
+  };
 }
 
-function invoiceAmount(invoice: string): number | undefined {
+function readInvoice(text: string): ParsedInvoice | undefined {
   try {
-    return parseBolt11(invoice).amount;
+    return parseBolt11(text);
   } catch {
     return undefined;
   }

@@ -27,10 +27,10 @@ it("keeps a pasted wallet, pays with it, and tells why it doesn't pay", async ()
   expect([...stored.values()]).toEqual([wallet.connectionString]);
   expect(walletConnection.value?.service).toBe(wallet.pubkey);
 
-  await walletConnection.value?.payInvoice("lnbc1");
+  await walletConnection.value?.pay("lnbc1", 5000);
   expect(wallet.paid).toEqual(["lnbc1"]);
   wallet.refuses = "INSUFFICIENT_BALANCE";
-  await expect(walletConnection.value?.payInvoice("lnbc2")).rejects.toMatchObject({
+  await expect(walletConnection.value?.pay("lnbc2", 5000)).rejects.toMatchObject({
     code: "INSUFFICIENT_BALANCE",
   });
 
@@ -49,7 +49,7 @@ it("pairs with a wallet that reads its offer, and pays with the connection that 
   const paired = offer.waitForService();
   wallet.accept(offer.getAuthURI({ methods: ["pay_invoice"] }));
   expect(await paired).toBe(wallet.pubkey);
-  await LightningWallet.fromConnectionString(offer.connectURI ?? "").payInvoice("lnbc3");
+  await LightningWallet.fromConnectionString(offer.connectURI ?? "").pay("lnbc3", 5000);
   expect(wallet.paid).toEqual(["lnbc3"]);
 });
 
