@@ -5,7 +5,7 @@ import { longestHold } from "./page-hold";
 
 const commitCount = 5_000;
 
-/** Scrolls through a whole long history. Means something on a quiet machine only. */
+/** Scrolls through a whole long history. */
 export async function measure(): Promise<Figure[]> {
   const slot = await BrowserSlot.open();
   try {

@@ -58,7 +58,7 @@ async function measureList(
     figures: [
       upTo(most.kilobytes, "kB", `${about} downloads`, kilobytes(gitBytes)),
       upTo(most.requests, "requests", `${about} sends to git servers`, gitRequests),
-      upTo(100, "ms", `longest time that scrolling through ${about} holds it up`, hold),
+      upTo(100, "ms", `longest time that scrolling through ${about} holds it up`, Math.round(hold)),
     ],
     rows: texts.map((text) => text.replace(/\s+/g, " ")),
   };

@@ -1,17 +1,34 @@
 import type { Page } from "playwright-core";
 
-/** The longest time for which the page could answer nobody, from the action on until it has come to rest. */
+interface TraceEvent {
+  name: string;
+  pid: number;
+  tid: number;
+  /** Microseconds for which a processor was at it. */
+  tdur?: number;
+  args: { name?: string };
+}
+
+/**
+ * The longest time for which the page could answer nobody, from the action on until it has come to rest. What other
+ * programs take of the processors meanwhile doesn't count.
+ */
 export async function longestHold(page: Page, action: () => Promise<unknown>): Promise<number> {
-  await page.evaluate(() => {
-    const tasks: number[] = [0];
-    new PerformanceObserver((list) => {
-      tasks.push(...list.getEntries().map(({ duration }) => duration));
-    }).observe({ type: "longtask" });
-    Object.assign(window, { tasks });
-  });
+  const browser = page.context().browser();
+  if (!browser) throw new Error("The page has no browser");
+  await browser.startTracing(page, { categories: ["toplevel"] });
   await action();
   await page.waitForTimeout(5_000);
-  return page.evaluate(() => Math.max(...(window as unknown as { tasks: number[] }).tasks));
+  const { traceEvents }: { traceEvents: TraceEvent[] } = JSON.parse(String(await browser.stopTracing()));
+  const threadOf = ({ pid, tid }: TraceEvent) => `${pid} ${tid}`;
+  const pages = new Set(
+    traceEvents
+      .filter(({ name, args }) => name === "thread_name" && args.name === "CrRendererMain")
+      .map(threadOf),
+  );
+  const tasks = traceEvents.filter((event) => event.tdur !== undefined && pages.has(threadOf(event)));
+  if (tasks.length === 0) throw new Error("The browser told of no tasks");
+  return tasks.reduce((longest, { tdur = 0 }) => Math.max(longest, tdur), 0) / 1000;
 }
 
 /** What it takes the browser to lay out the text as it is. */
