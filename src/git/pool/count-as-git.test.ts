@@ -10,10 +10,12 @@ import { GitServerPool } from "./git-server-pool";
 import { compareToShow } from "./history-queries";
 
 let folder: string;
+let host: GitHost;
 let door: Door;
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "divergences-"));
-  door = await openDoor("plain", () => new GitHost(folder));
+  host = new GitHost(folder);
+  door = await openDoor("plain", () => host);
 });
 afterAll(async () => {
   await door.close();
@@ -31,7 +33,7 @@ function dice(seed: number) {
 /** 300 commits that merge each other without any order. Some begin anew. */
 async function makeHistory(seed: number): Promise<{ name: string; repository: string; tips: string[] }> {
   const name = `${seed}.git`;
-  const repository = await new GitHost(folder).repository(name);
+  const repository = await host.repository(name);
   const roll = dice(seed);
   const older = (i: number, span: number) => Math.max(1, i - roll(span));
   const stream = Array.from({ length: 300 }, (_, i) => {
@@ -57,7 +59,10 @@ let pool: GitServerPool;
 const open = (name: string) => {
   pool = new GitServerPool({ cloneUrls: [`http://localhost:${door.port}/${name}`] });
 };
-afterEach(() => pool.dispose());
+afterEach(() => {
+  pool.dispose();
+  host.conduct.hasDefaultSettings = false;
+});
 
 test.each([1, 2, 3, 4, 6])(
   "counts what branches have beyond another one, also while that moves on (%i)",
@@ -66,6 +71,8 @@ test.each([1, 2, 3, 4, 6])(
     open(name);
     // Every other history has more commits than may be read at once.
     const isShort = seed % 2 === 0;
+    // Such a server sends files along, and refuses what no branch stands at.
+    host.conduct.hasDefaultSettings = seed === 3;
     const divergences = new BranchDivergences({
       getCommits: (ids) => pool.getCommits(ids),
       getCommitsBeyond: (from, others, most) =>
@@ -77,7 +84,7 @@ test.each([1, 2, 3, 4, 6])(
       const found = await divergences.measure(base, listed, signal);
       for (const tip of listed) {
         const divergence = found?.get(tip);
-        if (!isShort && divergence?.kind === "unknown") continue;
+        if (!isShort && (!divergence || divergence.kind === "unknown")) continue;
         const truth = await compareWithGit(repository, base, tip);
         const { ahead, behind } = truth === "unrelated" ? {} : truth;
         const expected = truth === "unrelated" ? { kind: truth } : { kind: "apart", ahead, behind };
