@@ -1,6 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { type ReactNode, useId, useState } from "react";
 import { useNavigate } from "react-router";
+import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { getRepoRelays } from "@/events/repository/announcement";
 import { actionRunner } from "@/identity/accounts/action-runner";
@@ -76,8 +77,11 @@ function DeletionForm({
   const authorPath = useUserPath(announcement.pubkey);
   const reasonId = useId();
   const resolved = useResolvedRepo();
-  const isLeadOfOthers =
-    repo.leadResolution.leadMaintainer === announcement.pubkey && repo.confirmedMaintainers.length > 1;
+  const hasColleagues = repo.confirmedMaintainers.some((pubkey) => pubkey !== announcement.pubkey);
+  const isLead = repo.leadResolution.leadMaintainer === announcement.pubkey;
+  const hasLed = analyzeAnnouncementRoles(announcement).roleRecords.some(
+    ({ role, subject, isOpenEnded }) => role === "M" && subject === announcement.pubkey && !isOpenEnded,
+  );
 
   /** Wherever the announcement may have been sent, or it would go on being found there. */
   const groups = () => {
@@ -123,7 +127,15 @@ function DeletionForm({
               remove “{repo.identifier}”. Those that do may delete its issues, pull requests and commit
               history as well. Back up anything you want to keep.
             </p>
-            {isLeadOfOthers && (
+            {hasColleagues && !isLead && (
+              <p>
+                {hasLed
+                  ? "You led this repository once: what any maintainer decided in that time may no longer count."
+                  : "What you decided about its issues and pull requests may no longer count."}{" "}
+                To keep that, leave the repository in its settings instead.
+              </p>
+            )}
+            {hasColleagues && isLead && (
               <p>
                 You lead this repository: <strong>the other maintainers lose their roles</strong>, also in
                 their own copies.
