@@ -23,10 +23,12 @@ import { UserName } from "@/identity/people/user-link";
 import { messageOf } from "@/lib/error-message";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { unixNow } from "@/lib/newest-first";
+import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { currentRepositoryTexts } from "@/nostr/loaders/current-replaceable";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
+import { UnreadRelaysError } from "@/repo/write-preflight/repository-preflight";
 import { useRepositoryReplaceablePreflight } from "@/repo/write-preflight/use-repository-preflight";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
@@ -70,9 +72,10 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
   const { execute } = useRepositoryReplaceablePreflight(resolved);
   const [drafts, setDrafts] = useState(() => draftsOf(announcement));
   const nextKey = useRef(announcement.tags.length);
-  const [isAsking, setIsAsking] = useState(false);
+  /** How much has to be read before what the person is being asked to confirm. */
+  const [askedNeeds, setAskedNeeds] = useState<"most" | "nothing">();
   const [isPublishing, setIsPublishing] = useState(false);
-  const [error, setError] = useState<string>();
+  const [problem, setProblem] = useState<{ reason: string; isUnread: boolean }>();
 
   const shownDrafts = useDeferredValue(drafts); // each letter resolves the whole repository again
   const preview = useMemo(
@@ -83,13 +86,14 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
   const mayPublish = changes !== undefined && !isPublishing && shownDrafts === drafts;
 
   const publish = async () => {
-    setIsAsking(false);
+    setAskedNeeds(undefined);
     setIsPublishing(true);
-    setError(undefined);
+    setProblem(undefined);
     const request = {
       kind: REPO_ANNOUNCEMENT_KIND,
       actorPubkey: announcement.pubkey,
       expectedEventId: announcement.id,
+      needs: askedNeeds,
     };
     try {
       await execute(request, ({ actorEvent }) => {
@@ -113,7 +117,10 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
         });
       });
     } catch (failure) {
-      setError(messageOf(failure, "Failed to publish the replacement"));
+      setProblem({
+        reason: messageOf(failure, "Failed to publish the replacement"),
+        isUnread: failure instanceof UnreadRelaysError,
+      });
     } finally {
       setIsPublishing(false);
     }
@@ -129,7 +136,7 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
   const kept = tags.filter(([name = ""]) => !MEMBERSHIP_TAG_NAMES.has(name));
   return (
     <div className="space-y-6">
-      {copy && <LeadChoice copy={copy} onChoose={chooseLead} />}
+      {copy && <LeadChoice copy={copy} openLead={repo.leadResolution.leadMaintainer} onChoose={chooseLead} />}
       <Part title="Carried over unchanged">
         <p className="text-sm text-muted">
           Every tag other than M, m, o, and the regenerated maintainers projection is copied byte-for-byte
@@ -175,10 +182,20 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
           <ReplacementPreview repo={repo} preview={preview} changes={changes} />
         )}
       </Part>
-      {error && (
+      {problem && (
         <div role="alert" className="flex flex-wrap items-center gap-3 text-sm text-danger">
-          {error}
-          <RetryButton onRetry={() => setIsAsking(true)} busy={!mayPublish} />
+          <span className="min-w-0 flex-1 basis-64 wrap-anywhere">{problem.reason}</span>
+          <RetryButton onRetry={() => setAskedNeeds("most")} busy={!mayPublish} />
+          {problem.isUnread && (
+            <Button
+              size="sm"
+              variant="outline"
+              disabled={!mayPublish}
+              onClick={() => setAskedNeeds("nothing")}
+            >
+              Publish anyway
+            </Button>
+          )}
         </div>
       )}
       <div className="space-y-3">
@@ -186,7 +203,7 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
           variant="destructive"
           busy={isPublishing}
           disabled={!mayPublish}
-          onClick={() => setIsAsking(true)}
+          onClick={() => setAskedNeeds("most")}
         >
           Publish replacement…
         </Button>
@@ -199,8 +216,8 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
       </div>
       <PublishRepairDialog
         identifier={repo.identifier}
-        isOpen={isAsking}
-        onOpenChange={setIsAsking}
+        isOpen={askedNeeds !== undefined}
+        onCancel={() => setAskedNeeds(undefined)}
         onConfirm={publish}
       />
     </div>
@@ -208,10 +225,21 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
 }
 
 /** For whoever hands over the lead or takes it, and for repositories whose lead is gone or that never had one. */
-function LeadChoice({ copy, onChoose }: { copy: RepositoryView; onChoose: (lead: string) => void }) {
+function LeadChoice({
+  copy,
+  openLead,
+  onChoose,
+}: {
+  copy: RepositoryView;
+  /** Of the repository that is open, which may be another one that the person wants to join. */
+  openLead: string | undefined;
+  onChoose: (lead: string) => void;
+}) {
   const { selectedMaintainer: self, leadResolution } = copy;
   const { leadMaintainer: lead } = leadResolution;
-  const others = otherLeads(copy, self).filter((pubkey) => pubkey !== lead);
+  const others = unique([...otherLeads(copy, self), ...(openLead ? [openLead] : [])]).filter(
+    (pubkey) => pubkey !== lead && pubkey !== self,
+  );
   const mayLead = mayBecomeLead(copy, self);
   return (
     <Part title="Who leads the repository">

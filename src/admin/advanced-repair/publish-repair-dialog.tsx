@@ -14,18 +14,13 @@ import { Checkbox } from "@/ui/controls/checkbox";
 interface PublishRepairDialogProps {
   identifier: string;
   isOpen: boolean;
-  onOpenChange: (isOpen: boolean) => void;
+  onCancel: () => void;
   onConfirm: () => void;
 }
 
-export function PublishRepairDialog({
-  identifier,
-  isOpen,
-  onOpenChange,
-  onConfirm,
-}: PublishRepairDialogProps) {
+export function PublishRepairDialog({ identifier, isOpen, onCancel, onConfirm }: PublishRepairDialogProps) {
   return (
-    <AlertDialog open={isOpen} onOpenChange={onOpenChange}>
+    <AlertDialog open={isOpen} onOpenChange={onCancel}>
       <AlertDialogContent>
         {/* Made anew each time the dialog opens, so that the box isn't ticked. */}
         <Confirmation identifier={identifier} onConfirm={onConfirm} />

@@ -113,7 +113,7 @@ async function waitForRelays(
 export class UnreadRelaysError extends Error {
   constructor(relays: readonly string[]) {
     super(
-      `These relays could not be read: ${relays.map(relayDisplayText).join(", ")}. What was saved on another device may be there only, and would be overwritten. If one is gone for good, take it off the list.`,
+      `These relays could not be read: ${relays.map(relayDisplayText).join(", ")}. What was saved on another device may be there only, and would be overwritten: who was removed there would be back. If one is gone for good, take it off the list.`,
     );
   }
 }
