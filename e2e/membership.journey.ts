@@ -235,6 +235,30 @@ export const journeys: Journeys = {
     await follower.waitForURL(`**${copy}/**`);
   },
 
+  "two who carry on apart from each other what the lead deleted find together": async ({
+    world,
+    visitor,
+  }) => {
+    announceReedbed(world, [[ben, chioma], [chioma]]);
+    const carryOn = async (who: Person) => {
+      const page = await openOwnCopy(visitor, who, "reedbed");
+      await page.getByRole("link", { name: "carry the repository on" }).click();
+      await chooseLead(page, "You lead");
+      await page.getByText("Replacement published.").waitFor();
+      return page;
+    };
+    await carryOn(ben);
+    const joining = await carryOn(chioma);
+    await joining.goto(`/${ben.npub}/reedbed`);
+    await joining.getByRole("button", { name: "Accept invitation" }).click();
+    await joining.getByText("You maintain a separate repository of this name").waitFor();
+    await joining.getByRole("link", { name: "advanced repair" }).click();
+    await chooseLead(joining, "Ben Achterberg leads");
+    await joining.getByText("Replacement published.").waitFor();
+    await joining.getByRole("link", { name: "Settings", exact: true }).click();
+    await joining.getByRole("heading", { name: "Repository settings" }).waitFor();
+  },
+
   "somebody accepts an invitation, and the repository's relays and their git servers know": async ({
     world,
     visitor,

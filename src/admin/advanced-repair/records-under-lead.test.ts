@@ -5,6 +5,7 @@ import { resolveCopyOf } from "@/events/authority/resolve-repository";
 import { mayBecomeLead, otherLeads } from "@/events/authority/succession";
 import { A, announcement, B, C, D, deletion, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
+import { buildRosterRoleTags } from "../membership/roster-role-tags";
 import { recordsUnderLead } from "./records-under-lead";
 
 const nameOf = (pubkey: string) => pubkey.charAt(0).toUpperCase();
@@ -48,29 +49,51 @@ describe.each([
   });
 });
 
-test("the lead is handed over, new lead first, and nobody loses a role on the way or in the past", () => {
+test("of two who carried a repository on apart from each other, one joins the other, and both keep their past", () => {
+  const apart = [
+    announcement(B, "M B 150 | m C 180 | m A 150 900"),
+    announcement(C, "M C 180 | m A 180 900"),
+  ];
+  const [leading, own] = apart;
+  if (!leading || !own) throw new Error("nobody is left");
+  expect(names(repositoryOf(B, ...apart).confirmedMaintainers)).toBe("B");
+  const tags = recordsUnderLead(own, B, repositoryOf(C, ...apart), 1000);
+  const joined = repositoryOf(B, leading, sampleEvent({ ...own, tags: [["d", "docs"], ...tags] }));
+  expect(names(joined.confirmedMaintainers)).toBe("BC");
+  expect(names(authorisedMembersAt(joined.roleHistory, 500))).toBe("BC");
+});
+
+test("the lead is handed over, new lead first: nobody loses a role on the way, nor their past once the former lead is removed", () => {
   let events = [
     announcement(A, "M A 100 | m B 150 | m C 180"),
     announcement(B, "M A 150 | m B 150 | m C 180 defer"),
     announcement(C, "M A 180 | m C 180 | m B 150 defer"),
   ];
   const membersAt = (copy: string) =>
-    [170, 500, 2000].map((time) =>
+    [120, 170, 500].map((time) =>
       names(authorisedMembersAt(repositoryOf(copy, ...events).roleHistory, time)),
     );
+  const replace = (author: string, rewrite: (own: NostrEvent) => string[][]) => {
+    events = events.map((own) =>
+      own.pubkey === author
+        ? sampleEvent({ ...own, created_at: 1000, tags: [["d", "docs"], ...rewrite(own)] })
+        : own,
+    );
+  };
   const before = membersAt(A);
-  expect(before).toEqual(["AB", "ABC", "ABC"]);
-  for (const author of [B, A]) {
-    const own = events.find(({ pubkey }) => pubkey === author) ?? announcement(author, "");
-    const tags = recordsUnderLead(own, B, repositoryOf(author, ...events), 1000);
-    const rewritten = sampleEvent({ ...own, created_at: 1000, tags: [["d", "docs"], ...tags] });
-    events = events.map((event) => (event === own ? rewritten : event));
+  expect(before).toEqual(["A", "AB", "ABC"]);
+  for (const author of [B, A, C]) {
+    replace(author, (own) => recordsUnderLead(own, B, repositoryOf(author, ...events), 1000));
     for (const copy of [A, B]) {
       expect(names(repositoryOf(copy, ...events).confirmedMaintainers)).toBe("ABC");
       expect(membersAt(copy)).toEqual(before);
     }
   }
   expect(repositoryOf(C, ...events).leadResolution.leadMaintainer).toBe(B);
+
+  replace(B, (own) => buildRosterRoleTags(own, [B, C], B, 2000));
+  expect(names(repositoryOf(B, ...events).confirmedMaintainers)).toBe("BC");
+  expect(membersAt(B)).toEqual(before);
 });
 
 test("who has left isn't brought back by somebody who carries a repository on", () => {

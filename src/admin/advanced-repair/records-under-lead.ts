@@ -73,13 +73,33 @@ export function recordsUnderLead(
   const isFormerHere = standingRoles(view).some(
     ({ event, authorCannotMaintain }) => event.pubkey === former?.subject && !authorCannotMaintain,
   );
-  if (!former || !isFormerHere) return recordsInPlaceOf(former, list, own.pubkey, lead, view, now);
-  const maintainers = list.filter(({ role, isOpenEnded }) => isMaintainerRole(role) && isOpenEnded);
+  // Who led a copy apart from the new lead's, and joins it: of two who led at the same time, neither would count.
+  const isJoining = former?.subject === own.pubkey && !view.confirmedMaintainers.includes(lead);
+  if (!former || !isFormerHere || isJoining)
+    return recordsInPlaceOf(former, list, own.pubkey, lead, view, now);
+  const isNewLead = lead === own.pubkey;
+  const leads = isNewLead ? leadsToldBy(former.subject, lead, view) : [];
+  const kept = leads.length > 0 ? list.filter(({ role, subject }) => role !== "M" || subject === lead) : list;
+  // The new lead lists the former one. Others needn't: whom they list too, the lead couldn't remove alone.
+  const isListed = (record: RoleRecord) => record !== former || isNewLead || record.subject === own.pubkey;
+  const maintainers = [...kept, ...leads].filter(
+    (record) => isMaintainerRole(record.role) && record.isOpenEnded && isListed(record),
+  );
   return buildRosterRoleTags(
-    { ...own, tags: list.map((record) => tagOf(record)) },
+    { ...own, tags: [...kept, ...leads].map((record) => tagOf(record)) },
     [lead, ...maintainers.map(({ subject }) => subject)],
     lead,
     now,
+  );
+}
+
+/**
+ * Who led before somebody, by their own list. Whoever takes the lead from them may have come later: once the former lead
+ * leaves, nobody else could tell who decided until then.
+ */
+function leadsToldBy(former: string, lead: string, view: RepositoryView): RoleRecord[] {
+  return view.roleHistory.resolvedRecords.filter(
+    ({ role, author, subject }) => role === "M" && author === former && subject !== lead,
   );
 }
 
@@ -102,10 +122,13 @@ function recordsInPlaceOf(
     (record) => record !== former && !(isMaintainerRole(record.role) && record.subject === lead),
   );
   const isListed = others.some(({ key }) => former && key === roleKey("m", former.subject));
+  const colleagues = former && !isListed ? [...others, { ...former, role: "m" } as const] : others;
   const goneSince = (former && view.deletedAnnouncementTimestamps.get(former.subject)) ?? now;
   return [
     inForce({ ...ofLead, role: "M" }, now),
-    ...others.map((record) => tagOf(record)),
-    ...(former && !isListed ? [closeRoleRecordTag({ ...former, role: "m" }, goneSince)] : []),
+    ...colleagues.map((record) => {
+      if (record.subject !== former?.subject || !isMaintainerRole(record.role)) return tagOf(record);
+      return former.subject === author ? inForce(record, now) : closeRoleRecordTag(record, goneSince);
+    }),
   ];
 }

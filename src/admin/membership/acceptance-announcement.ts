@@ -18,6 +18,7 @@ import { isGraspCloneUrl } from "@/lib/grasp-clone-url";
 import { type GraspServiceEndpoint, graspCloneUrl } from "@/lib/grasp-service-address";
 import { replacementTime } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
+import { recordsUnderLead } from "../advanced-repair/records-under-lead";
 import { buildRosterRoleTags } from "./roster-role-tags";
 import { onlyMaintainerSelfDefer } from "./self-defer-repair";
 
@@ -28,6 +29,8 @@ export interface Acceptance {
   readonly view: RepositoryView;
   /** The announcement that the invited person has of the repository, if any. */
   readonly own: NostrEvent | undefined;
+  /** The repository as that announcement leads to it. */
+  readonly ownCopy: RepositoryView | undefined;
   readonly invitee: string;
   readonly lead: string;
   readonly graspServers: readonly GraspServiceEndpoint[];
@@ -79,9 +82,17 @@ function ownServers({ view, own, invitee, graspServers }: Acceptance, source: No
  * Others' roles are left to end as their own records say; the lead is named, and the invited person starts. Who was here
  * before keeps what their announcement says of the past: their own role starts again.
  */
-function buildAcceptanceRoleTags({ view, own, invitee, lead }: Acceptance, time: number): string[][] {
+function buildAcceptanceRoleTags(
+  { view, own, ownCopy, invitee, lead }: Acceptance,
+  time: number,
+): string[][] {
   const selfDefers = own ? invalidSelfDeferRecords(own).filter(({ role }) => isMaintainerRole(role)) : [];
-  if (own && selfDefers.length === 0) return buildRosterRoleTags(own, [lead, invitee], lead, time);
+  if (own && selfDefers.length === 0) {
+    // Of a lead who is gone, nothing could confirm what they once decided.
+    const hasLostLead = ownCopy?.leadResolution.source === "pending";
+    const tags = hasLostLead ? recordsUnderLead(own, lead, ownCopy, time) : own.tags;
+    return buildRosterRoleTags({ ...own, tags }, [lead, invitee], lead, time);
+  }
   const leadRecord = (own ? parseRoleRecords(own, true) : []).find(
     ({ role, subject, isOpenEnded }) => role === "M" && subject === lead && isOpenEnded,
   );

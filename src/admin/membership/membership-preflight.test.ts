@@ -250,6 +250,17 @@ test("a new lead takes onto their own list whom a former lead brought in, who lo
   ]);
 });
 
+test("whoever accepts the invitation of a colleague who carries on what the lead deleted keeps their past", () => {
+  const repository = new Announcements([
+    announcement(B, "M B 150 | m C 180 | m A 150 900"),
+    announcement(C, "M A 180 | m C 180"),
+  ]);
+  const change = repository.change(C, { type: "accept" }, 2000, B);
+  expect(change).toBe("M B 180 | m C 180 | m A 180 2000 | maintainers B C");
+  const { roleHistory } = repositoryOf(B, ...repository.events);
+  expect([...authorisedMembersAt(roleHistory, 500)].map(nameOf)).toEqual(["B", "C"]);
+});
+
 test("the branches stay where they are, whoever joins or goes", () => {
   const signed = (pubkey: string, created_at: number) =>
     sampleEvent({ kind: 30618, pubkey, created_at, tags: [["d", "docs"]] });

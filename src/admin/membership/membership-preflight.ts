@@ -158,8 +158,8 @@ function refuseFaultyRecords({ view, actor, intent, roster, own, now }: Prefligh
     refuseMembershipMutation(
       "history_conflict",
       others.length < authors.length
-        ? "Some role records in your own announcement can’t be read. Mend them in advanced repair first."
-        : `Some role records in the announcement of ${others.join(", ")} can’t be read. Ask them to mend these in advanced repair, or remove them first.`,
+        ? "Some role records in your own announcement are faulty. Mend them in advanced repair first."
+        : `Some role records in the announcement of ${others.join(", ")} are faulty. Ask them to mend these in advanced repair, or remove them first.`,
     );
   }
 
@@ -174,7 +174,7 @@ function refuseFaultyRecords({ view, actor, intent, roster, own, now }: Prefligh
 
 /** Who joins must not bring along another repository, or the members of one. */
 function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string, NostrEvent>): void {
-  const { view, announcements, deletions, actor, intent, roster, fields, now } = preflight;
+  const { view, announcements, deletions, actor, intent, roster, fields } = preflight;
   const continues = intent.type === "repair-self-defer" && intent.repair.action === "continue";
   const joining = roster?.addPubkeys ?? (intent.type === "accept" || continues ? [actor] : []);
   const knownRoots = new Set(
@@ -195,11 +195,16 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
         `${target} has announced another repository under this name: the two begin with different commits. It has to be deleted before they can join here.`,
       );
     const own = resolveRepositoryView([...announcements, ...deletions], target, view.identifier);
-    if (own?.confirmedMaintainers.includes(target) && own.componentId !== view.componentId)
+    if (!own?.confirmedMaintainers.includes(target) || own.componentId === view.componentId) continue;
+    if (target === actor)
       refuseMembershipMutation(
-        intent.type === "accept" ? "unsupported_existing_announcement" : "unsupported_component_join",
-        `${target} maintains a separate repository of this name. To join here, they first end the record about themselves in advanced repair, by adding the time ${now} at its end (0 ${now}, if it has no times). Then invite them again.`,
+        "unsupported_existing_announcement",
+        "You maintain a separate repository of this name. To join this one, choose its lead in advanced repair.",
       );
+    refuseMembershipMutation(
+      "unsupported_component_join",
+      `${target} maintains a separate repository of this name. To invite them all the same, add a record with the role m about them in advanced repair. When they accept, they read how to join the two.`,
+    );
   }
   if (fields && !roster)
     refuseMembershipMutation(
@@ -325,7 +330,8 @@ function buildRosterReplacement(
   return replacementAnnouncementTemplate({ ...own, ...fields }, roleTags, time);
 }
 
-function buildAcceptance({ view, actor, own, lead, graspServers, now }: Preflight): EventTemplate {
+function buildAcceptance(preflight: Preflight): EventTemplate {
+  const { view, announcements, deletions, actor, own, lead, graspServers, now } = preflight;
   if (!view.invitedMaintainers.includes(actor))
     refuseMembershipMutation(
       "membership_side_effect",
@@ -337,7 +343,8 @@ function buildAcceptance({ view, actor, own, lead, graspServers, now }: Prefligh
       "This repository has no lead whose invitation could be accepted. Ask who invited you to become its lead first.",
     );
   const time = Math.max(now, offeredAt(view, actor, now));
-  return buildAcceptanceAnnouncement({ view, own, invitee: actor, lead, graspServers }, time);
+  const ownCopy = resolveRepositoryView([...announcements, ...deletions], actor, view.identifier);
+  return buildAcceptanceAnnouncement({ view, own, ownCopy, invitee: actor, lead, graspServers }, time);
 }
 
 /**
