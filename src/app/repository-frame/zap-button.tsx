@@ -22,6 +22,7 @@ export function RepoZapButton({ targetAnnouncement, allAnnouncements }: RepoZapB
   const visitor = useActivePubkey();
   const { openAuthModal } = useAuthModal();
   const [isOpen, setIsOpen] = useState(false);
+  if (isOpen && refusal) setIsOpen(false);
   const disabledReason =
     refusal === "own"
       ? "You can't zap your own repo"
@@ -35,6 +36,7 @@ export function RepoZapButton({ targetAnnouncement, allAnnouncements }: RepoZapB
         label="Zap"
         title="Zap this repository"
         disabledReason={disabledReason}
+        busy={isOpen && !address} // it opens once the address is found
         onPress={() => (visitor === undefined ? openAuthModal() : setIsOpen(true))}
         count={totalSats}
         peopleTitle="Zappers"
