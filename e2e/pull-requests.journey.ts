@@ -158,6 +158,34 @@ export const journeys: Journeys = {
     await page.getByRole("region", { name: "typo.txt" }).waitFor();
   },
 
+  "a server that keeps the changes back which an author left out doesn't make the others pass for all":
+    async ({ world, visitor }) => {
+      const { folder, relay } = await hedgerowOf(world);
+      const main = await git(folder, ["rev-parse", "main"]);
+      const hidden = await commit(folder, main, "Leave the gate open", ["gate.txt", "open\n"]);
+      const shown = await commit(folder, hidden, "Mend a typo", ["typo.txt", "mended\n"]);
+      const keptBack = await git(folder, ["rev-parse", `${hidden}:gate.txt`]);
+      const pr = pullRequest("Mend a typo", shown, hidden);
+      relay.publish(pr);
+      const page = await visitor();
+      let tellHistory = () => {};
+      const historyIsTold = new Promise<void>((resolve) => {
+        tellHistory = resolve;
+      });
+      await page.route("**/git-upload-pack", async (route) => {
+        const question = route.request().postDataBuffer()?.toString() ?? "";
+        if (question.includes(keptBack)) return; // no answer, ever
+        if (/deepen \d\d/.test(question)) await historyIsTold;
+        await route.continue();
+      });
+      await page.goto(`/${path}/prs/${pr.id}/files`);
+      await page.getByText("Showing 1 changed file").waitFor();
+      await page.getByText("This may not show all changes").waitFor();
+      tellHistory();
+      await page.getByText("Showing 2 changed files").waitFor();
+      await page.getByText("This may not show all changes").waitFor({ state: "hidden" });
+    },
+
   "a commit that only its author's fork has can be read from wherever it is mentioned": async ({
     world,
     visitor,

@@ -12,26 +12,27 @@ function* compareTrees(
 ): Generator<ChangedFile<StoredFile> | undefined> {
   yield;
   const stored = ({ name, mode, hash }: GitTreeFile): StoredFile => ({ path: prefix + name, mode, hash });
+  // A hostile tree may list a name twice: what it holds there takes the place of the old file all the same.
   const oldFiles = new Map(before.files.map((file) => [file.name, file]));
   for (const file of after.files) {
     const old = oldFiles.get(file.name);
-    oldFiles.delete(file.name);
     if (!old) yield { before: null, after: stored(file) };
     else if (old.hash !== file.hash || old.mode !== file.mode) {
       yield { before: stored(old), after: stored(file) };
     }
   }
-  for (const file of oldFiles.values()) yield { before: stored(file), after: null };
+  const newFiles = new Set(after.files.map(({ name }) => name));
+  for (const file of before.files) if (!newFiles.has(file.name)) yield { before: stored(file), after: null };
 
   const oldDirectories = new Map(before.directories.map((directory) => [directory.name, directory]));
   for (const directory of after.directories) {
     const old = oldDirectories.get(directory.name);
-    oldDirectories.delete(directory.name);
     if (old?.hash === directory.hash) continue;
     yield* compareTrees(old?.content ?? EMPTY, directory.content, `${prefix}${directory.name}/`);
   }
-  for (const { name, content } of oldDirectories.values()) {
-    yield* compareTrees(content, EMPTY, `${prefix}${name}/`);
+  const newDirectories = new Set(after.directories.map(({ name }) => name));
+  for (const { name, content } of before.directories) {
+    if (!newDirectories.has(name)) yield* compareTrees(content, EMPTY, `${prefix}${name}/`);
   }
 }
 

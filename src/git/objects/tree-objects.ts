@@ -63,10 +63,11 @@ export const SYMBOLIC_LINK_MODE = "120000";
 
 /**
  * The mode that git takes a stored one for: it looks only at the kind of file, and whether its owner may run it. Old
- * programs have stored more, and a directory must not pass for a file whatever a stranger adds.
+ * programs have stored more, and a directory must not pass for a file whatever a stranger adds: of a number that is too
+ * long, git keeps the end.
  */
 function readMode(stored: string): string {
-  const mode = Number.parseInt(stored, 8);
+  const mode = Number.parseInt(stored.slice(-6), 8);
   switch (mode & 0o170000) {
     case 0o040000:
       return DIRECTORY_MODE;
@@ -91,9 +92,13 @@ export function parseTreeEntries(data: Uint8Array): TreeEntry[] {
     if (nameEnd < 0 || hashEnd > data.length) throw new GitDataError("truncated tree object");
     let mode = "";
     for (let i = at; i < modeEnd; i++) mode += String.fromCharCode(data[i] ?? 0);
+    const path = decodeFileName(data.subarray(modeEnd + 1, nameEnd));
+    // Below a slash, it would stand in for a file that another tree holds.
+    if (!/^[0-7]+$/.test(mode) || path === "" || path.includes("/"))
+      throw new GitDataError("invalid tree entry");
     entries.push({
       mode,
-      path: decodeFileName(data.subarray(modeEnd + 1, nameEnd)),
+      path,
       hash: bytesToHex(data.subarray(nameEnd + 1, hashEnd)),
       isDir: isDirectoryMode(mode),
     });

@@ -16,6 +16,7 @@ import { MissingItem } from "../item-page/missing-item";
 import { useItemPage } from "../item-page/use-item-page";
 import { PrStackBanner } from "../stacks/stack-banner";
 import { useInferredStacks } from "../stacks/use-inferred-stacks";
+import { ClaimedStartNotice } from "./claimed-start-notice";
 import { CommitSubPage } from "./commit-sub-page";
 import { CommitsTab } from "./commits-tab";
 import { ConversationTab } from "./conversation-tab";
@@ -106,6 +107,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
       <PrTabs {...shared} tab={tab} />
       {targetBranch && <TargetBranchNotice branch={targetBranch} target={code.target} />}
       <MissingPatchesNotice pr={pr} />
+      {code.mergeBase.isClaimed && <ClaimedStartNotice mergeBase={code.mergeBase} />}
       {stacks && <PrStackBanner stacks={stacks} prId={id} />}
       {page.isForeign && <ForeignItemBanner item={pr} itemLabel={isPatch ? "patch" : "pull request"} />}
       <OwnCommitLinks code={code} prBasePath={prBasePath}>

@@ -53,7 +53,7 @@ export function usePatchApplication(request: PatchesOnBranch) {
       if (isFinal) finished(pool.cache.scope).keep(key, result);
       return result;
     },
-    place: `${request.patches[0]?.id} ${request.skipped}`,
+    place: `${request.patches.map(({ id }) => id)} ${request.skipped}`,
   };
   const { state, reload } = useGitReadState(git.pool, base.computing ? undefined : key, reading);
   const hasServers = hasGitServers(git);

@@ -2,6 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { readChangedFiles } from "@/diff/commit-diff";
 import { GitServerPool } from "@/git/pool/git-server-pool";
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
@@ -27,18 +28,37 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
+const storeFile = (text: string) => git(repository, ["hash-object", "-w", "--stdin"], { input: text });
+
+async function commitTree(tree: string, ...parents: string[]): Promise<string> {
+  const options = parents.flatMap((parent) => ["-p", parent]);
+  const id = await git(repository, ["commit-tree", tree, ...options, "-m", tree]);
+  await git(repository, ["update-ref", `refs/heads/${id}`, id]);
+  return id;
+}
+
 /** Commits a tree of files, whatever they are called. */
 async function commit(files: Record<string, string>, ...parents: string[]): Promise<string> {
   const entries: string[] = [];
-  for (const [name, text] of Object.entries(files)) {
-    const blob = await git(repository, ["hash-object", "-w", "--stdin"], { input: text });
-    entries.push(`100644 blob ${blob}\t${name}\n`);
-  }
-  const tree = await git(repository, ["mktree"], { input: entries.join("") });
-  const options = parents.flatMap((parent) => ["-p", parent]);
-  const id = await git(repository, ["commit-tree", tree, ...options, "-m", entries.join("")]);
-  await git(repository, ["update-ref", `refs/heads/${id}`, id]);
-  return id;
+  for (const [name, text] of Object.entries(files))
+    entries.push(`100644 blob ${await storeFile(text)}\t${name}\n`);
+  return commitTree(await git(repository, ["mktree"], { input: entries.join("") }), ...parents);
+}
+
+/** A tree as no git would write it. */
+async function writeTree(...entries: [mode: string, name: string, id: string][]): Promise<string> {
+  const rows = entries.map(([mode, name, id]) =>
+    Buffer.concat([Buffer.from(`${mode} ${name}\0`), Buffer.from(id, "hex")]),
+  );
+  const options = ["-t", "tree", "-w", "--literally", "--stdin"];
+  return git(repository, ["hash-object", ...options], { input: Buffer.concat(rows) });
+}
+
+const { signal } = new AbortController();
+async function check(tip: string, targetHead: string, claimedMergeBase?: string) {
+  const branch = { tip, targetHead, cloneUrls: [] };
+  const start = await findPullRequestStart(pool, branch, signal);
+  return checkPullRequest(pool, { ...branch, claimedMergeBase, start }, signal);
 }
 
 it("prepares a merge with the commit it was worked out for, from git's own merge base", async () => {
@@ -46,14 +66,8 @@ it("prepares a merge with the commit it was worked out for, from git's own merge
   const branchedOff = await commit({ a: "1", b: "1" }, root);
   const head = await commit({ a: "2", b: "1" }, branchedOff);
   const tip = await commit({ a: "1", b: "2" }, branchedOff);
-  const { signal } = new AbortController();
-  const check = async (tip: string, targetHead: string) => {
-    const branch = { tip, targetHead, cloneUrls: [] };
-    const start = await findPullRequestStart(pool, branch, signal);
-    return checkPullRequest(pool, { ...branch, claimedMergeBase: root, start }, signal);
-  };
   const tree = await git(repository, ["merge-tree", "--write-tree", head, tip]);
-  expect(await check(tip, head)).toMatchObject({
+  expect(await check(tip, head, root)).toMatchObject({
     status: "ready",
     merge: { targetHead: head, mergedTip: tip, tree },
     behindCount: 1,
@@ -79,4 +93,33 @@ it("prepares a merge with the commit it was worked out for, from git's own merge
     status: "error",
     reason: expect.stringContaining("Could not fetch the tip commit"),
   });
+}, 30_000);
+
+it("merges what a diff shows of a tree that git wouldn't write, or refuses it", async () => {
+  const [old, other] = [await storeFile("1\n2\n"), await storeFile("3\n")];
+  const directory = await writeTree(["100644", "b", old]);
+  const target = await commitTree(await writeTree(["100644", "a", old], ["40000", "d", directory]));
+  const propose = async (...entries: [string, string, string][]) => {
+    const tip = await commitTree(await writeTree(...entries), target);
+    const range = { tipCommitId: tip, bases: [target] as const };
+    const shown = await readChangedFiles(range, pool, signal).catch(String);
+    return { shown, merge: await check(tip, target) };
+  };
+
+  const twice = await propose(["100644", "a", old], ["100644", "a", other], ["40000", "d", directory]);
+  expect(twice.shown).toMatchObject([
+    { before: { path: "a", hash: old }, after: { path: "a", hash: other } },
+  ]);
+  const tree = await writeTree(["100644", "a", other], ["40000", "d", directory]);
+  expect(twice.merge).toMatchObject({ status: "ready", merge: { tree } });
+
+  const both = await propose(["100644", "a", old], ["100644", "d", other], ["40000", "d", directory]);
+  expect(both.merge).toMatchObject({ status: "conflicts", conflicts: [{ path: "d" }] });
+
+  const long = `1${"0".repeat(25)}040000`; // git takes it for a directory
+  const hidden = await propose(["100644", "a", old], ["40000", "d", directory], [long, "e.png", directory]);
+  expect(hidden.shown).toMatchObject([{ before: null, after: { path: "e.png/b" } }]);
+
+  const below = await propose(["100644", "a", old], ["40000", "d", directory], ["100644", "d/b", other]);
+  expect([below.shown, below.merge.status]).toEqual([undefined, "error"]);
 }, 30_000);

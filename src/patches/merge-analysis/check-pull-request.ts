@@ -1,10 +1,6 @@
 import { readMergeBaseTree } from "@/diff/merging/merge-base-tree";
 import { threeWayMergeTrees } from "@/diff/merging/three-way-merge-trees";
-import { unsafePathConflict } from "@/diff/merging/working-tree";
-import { diffTreeFiles } from "@/diff/tree-diff";
-import type { PackableObject } from "@/git/objects/git-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { workInSlices } from "@/lib/hand-back-thread";
 import type { BranchToLand, PullRequestStart } from "../model/pull-request-start";
 import type { Mergeability } from "./mergeability";
 
@@ -39,14 +35,6 @@ export async function checkPullRequest(
     claimedMergeBase === undefined || bases.includes(claimedMergeBase)
       ? undefined
       : { claimed: claimedMergeBase, computed: mergeBase };
-  const ready = (tree: string, objects: readonly PackableObject[]): Mergeability => ({
-    status: "ready",
-    merge: { targetHead, mergedTip: tip, tree, objects },
-    missingRange: { tip, mergeBase, targetHead, cloneUrls },
-    behindCount,
-    allHashesVerified: true,
-    mergeBaseMismatch,
-  });
   const [base, target] = await Promise.all([
     readMergeBaseTree(pool, bases, "merge", signal, cloneUrls),
     pool.getFullTree(targetHead, signal),
@@ -56,17 +44,7 @@ export async function checkPullRequest(
       "Could not fetch the merge-base or target-branch tree from the git server — cannot compute a safe three-way merge.",
     );
   }
-  if (mergeBase === targetHead) {
-    // Nothing is merged, so that nothing else looks at the names of the files.
-    const changes = await workInSlices(diffTreeFiles(target.tree, branch.tree), signal);
-    const conflicts = changes.flatMap(({ after }) => (after && unsafePathConflict(after.path)) ?? []);
-    if (conflicts.length === 0) return ready(branch.commit.tree, []);
-    return {
-      status: "conflicts",
-      conflicts: conflicts.map((conflict) => ({ ...conflict, patchIndex: 0 })),
-      mergeBaseMismatch,
-    };
-  }
+  // Also where the target has gained nothing: what lands is what people saw, whatever else a hostile tree holds.
   const merged = await threeWayMergeTrees(
     pool,
     {
@@ -79,7 +57,14 @@ export async function checkPullRequest(
     signal,
   );
   if ("reason" in merged) return { status: "conflicts", conflicts: merged.conflicts, mergeBaseMismatch };
-  return ready(merged.mergeTreeHash, merged.objects);
+  return {
+    status: "ready",
+    merge: { targetHead, mergedTip: tip, tree: merged.mergeTreeHash, objects: merged.objects },
+    missingRange: { tip, mergeBase, targetHead, cloneUrls },
+    behindCount,
+    allHashesVerified: true,
+    mergeBaseMismatch,
+  };
 }
 
 function fail(reason: string): Mergeability {

@@ -12,6 +12,8 @@ import { findPullRequestStart, type PullRequestStart } from "./pull-request-star
 export interface MergeBase {
   /** What a pull request is shown against. */
   readonly bases: MergeBases | undefined;
+  /** Only its author says so, who may leave out commits: history hasn't told yet. */
+  readonly isClaimed: boolean;
   /** Where it began, as history tells. */
   readonly start: GitRead<PullRequestStart>;
   /** What the target has gained since, in commits; undefined while only its author tells where it began. */
@@ -55,6 +57,7 @@ export function useMergeBase(
   const isReading = state.status === "reading" && hasGitServers(git);
   return {
     bases,
+    isClaimed: isWanted && bases !== undefined && !found && !openStackParent,
     start: startOf(state, targetHead),
     behindCount: found?.isMerged === false ? found.behindCount : undefined,
     computing: isWanted && !bases && isReading,
