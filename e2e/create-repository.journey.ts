@@ -53,14 +53,18 @@ export const journeys: Journeys = {
     );
   },
 
-  "whoever deletes a first try can use its name again": async ({ visitor }) => {
+  "whoever deletes a first try, which had got stuck half-way, can use its name again": async ({
+    world,
+    visitor,
+  }) => {
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await signIn(page);
+    for (const server of world.graspServers) server.git.conduct.status = 500;
     await fillIn(page, "marsh");
     await page.getByRole("button", { name: "Create Repository" }).click();
-    await page.getByRole("link", { name: "View Repository" }).click();
-    await page.waitForURL("**/marsh");
-    await page.getByRole("link", { name: "Settings", exact: true }).click();
+    await page.getByText("Git push failed on all servers:").waitFor();
+    for (const server of world.graspServers) delete server.git.conduct.status;
+    await page.goto(`/${ada.npub}/marsh/settings`);
     await page.getByRole("button", { name: "Delete repository" }).click();
     await expectAccessible(page);
     await page.getByRole("button", { name: "Delete entire repository" }).click();

@@ -1,5 +1,8 @@
 import type { Filter } from "applesauce-core/helpers/filter";
+import { repoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { unixNow } from "@/lib/newest-first";
+import { deletionTombstones } from "@/nostr/event-store";
 import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
 import { waitForMailboxes } from "@/nostr/loaders/find-mailboxes";
 import {
@@ -51,4 +54,7 @@ export async function checkRepositoryIdentifierAvailable(
   ]);
   // Not before: the device may remember a repository that was deleted elsewhere.
   assertRepositoryIdentifierFree(pubkey, identifier, cloneUrls, relayUrls, pending);
+  // What was written by a device whose clock runs ahead is deleted until then, with all that this one would date earlier.
+  if (deletionTombstones.isAddressDeleted(repoCoordinate(pubkey, identifier), unixNow()))
+    throw new Error("You have just deleted a repository of this name. Try again in a few minutes.");
 }

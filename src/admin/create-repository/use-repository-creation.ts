@@ -10,6 +10,7 @@ import { messageOf } from "@/lib/error-message";
 import { type GraspServiceEndpoint, graspCloneUrl } from "@/lib/grasp-service-address";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { sameStringSet } from "@/lib/sets";
+import { deletionTombstones } from "@/nostr/event-store";
 import type { CreationStep, RepositoryCreationState, ServerWithoutCode } from "./creation-steps";
 import { buildInitialCommit } from "./initial-commit";
 import {
@@ -74,7 +75,9 @@ async function prepare(
       : undefined;
     await checkRepositoryIdentifierAvailable(pubkey, identifier, cloneUrls, relayUrls, own);
     throwIfAborted(signal);
-    if (isResumable) return { isPrivate, creation: pending };
+    // Whoever deleted a first try starts over: no relay would take its events again.
+    if (isResumable && !deletionTombstones.check(pending.announcement))
+      return { isPrivate, creation: pending };
   }
 
   onStep("building-commit");
