@@ -43,7 +43,7 @@ export async function measure(): Promise<Figure[]> {
       {
         rows: () =>
           visit(async (server, head) => {
-            const { directories } = await readTree(server, head, 1);
+            const { directories } = await readTree(server, head, 0);
             if (directories.length === 0) throw new Error("no rows");
           }),
         cloneTrees: () => clone("--depth=1", "--filter=blob:none", "--no-checkout"),

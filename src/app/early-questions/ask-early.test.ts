@@ -1,5 +1,6 @@
 import { npubEncode } from "nostr-tools/nip19";
 import { afterEach, expect, test, vi } from "vitest";
+import { HISTORY_BATCH_SIZE } from "@/git/wire/commit-history-walk";
 import { USUAL_CAPABILITIES } from "@/git/wire/server-access";
 import { fetchCommitsWithTrees, fetchHistory, type UploadPackServer } from "@/git/wire/upload-pack";
 import { raceWithAbort } from "@/lib/abort-signals";
@@ -74,10 +75,10 @@ const files = (depth: number) => ({ depth: 1, filter: `combine:tree:${depth}+blo
 
 test.each([
   ["", () => fetchCommitsWithTrees(server, [main], { filter: "combine:tree:2+blob:limit=32k" })],
-  ["/tree/main/src/beds", () => fetchCommitsWithTrees(server, [main], files(4))],
-  ["/tree/topic/roses/src", () => fetchCommitsWithTrees(server, [topic], files(3))],
-  [`/tree/${other}/src`, () => fetchCommitsWithTrees(server, [other], files(3))],
-  ["/commits/topic/roses", () => fetchHistory(server, [topic], 50)],
+  ["/tree/main/src/beds", () => fetchCommitsWithTrees(server, [main], files(3))],
+  ["/tree/topic/roses/src", () => fetchCommitsWithTrees(server, [topic], files(2))],
+  [`/tree/${other}/src`, () => fetchCommitsWithTrees(server, [other], files(2))],
+  ["/commits/topic/roses", () => fetchHistory(server, [topic], HISTORY_BATCH_SIZE)],
   [`/commit/${other}`, () => fetchCommitsWithTrees(server, [other], { depth: 2, filter: "blob:none" })],
 ])("asks for what the client itself would ask for at …/garden%s", async (path, ask) => {
   const page = openPage(`/${npub}/garden${path}`);

@@ -45,13 +45,13 @@ export function askEarly(indexRelays: readonly string[]): void {
     if (!isId(commit) || !server?.startsWith("https:")) return;
 
     const line = (text: string) => `${(text.length + 5).toString(16).padStart(4, "0")}${text}\n`;
-    const depth = segments.length - named + 2;
+    const depth = segments.length - named + 1;
     const [steps, filter] =
       page === "commit"
         ? [2, "blob:none"]
         : page === "commits"
-          ? [50, "tree:0"]
-          : [1, `combine:tree:${depth}+blob:${depth === 2 ? "limit=32k" : "none"}`];
+          ? [15, "tree:0"]
+          : [1, depth === 1 ? "combine:tree:2+blob:limit=32k" : `combine:tree:${depth}+blob:none`];
     // What earlier visits left on the device is remembered here, so that servers aren't asked for it each time.
     const part = `${commit}:${steps}:${filter}`;
     const atHand = (localStorage.getItem("code-at-hand") ?? "").split(" ");

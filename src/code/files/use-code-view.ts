@@ -28,8 +28,8 @@ export async function readFilesAhead(pool: GitServerPool, { commitId, path }: Re
   if (text && text.type === "file") void pool.prepareBlob(text.hash);
 }
 
-/** The tree must hold the shown directory and the names of what is in its directories. */
-const depthOf = (path: string) => splitPath(path).length + 1;
+/** The tree must hold the entries of the shown directory. */
+const depthOf = (path: string) => splitPath(path).length;
 
 /** What the code page shows for an address. While a branch moves on, that is what it was, until the next is read. */
 export function useCodeView(

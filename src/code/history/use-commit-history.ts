@@ -4,7 +4,7 @@ import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
-import { isWholeHistory } from "@/git/wire/commit-history-walk";
+import { HISTORY_BATCH_SIZE, isWholeHistory } from "@/git/wire/commit-history-walk";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 
 export const HISTORY_PAGE_SIZE = 50;
@@ -43,12 +43,17 @@ export function usePagedCommitHistory(
     peek: (pool) => pool.cache.histories.peek(historyKey(commitId, asked)),
     read: (pool, signal) => pool.getCommitHistory(commitId, asked, signal),
   });
+  // The first answer that the list begins with fills a screen, or more where branches were merged.
+  const { state: start } = useGitReadState(pool, asked === pageSize ? commitId : undefined, {
+    read: (pool, signal) => pool.getCommitHistory(commitId, HISTORY_BATCH_SIZE, signal),
+  });
   // What was read stays while more is read, and when that fails. It also stays until it is known what led to the next
   // commit of a branch that moves on.
   const [longest, setLongest] = useState({ commitId, commits: NO_COMMITS });
   const isOfAnother = longest.commitId !== commitId && state.status !== "reading";
   let read = isOfAnother ? NO_COMMITS : longest.commits;
   if (state.status === "read" && state.value.length > read.length) read = state.value;
+  if (start.status === "read" && read.length === 0) read = start.value;
   if (read !== longest.commits) setLongest({ commitId, commits: read });
 
   // A server may have failed on the way: then the list is shorter than asked, and has no first commit.

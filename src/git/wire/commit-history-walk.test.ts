@@ -77,13 +77,13 @@ test("asks for all side branches at once and lists each commit once", async () =
   expect(requests.length).toBeLessThan(5);
 });
 
-test("reads a short list in one go, and step by step where that would be far more", async () => {
-  const short = play(line(500));
-  expect(await short.walk("c0", 50)).toHaveLength(50);
-  expect(short.requests).toEqual([{ tips: ["c0"], depth: 50, sent: 50 }]);
-  const merged = play(line(500), (depth) => (depth > 15 ? new TooMuchDataError() : undefined));
-  expect(await merged.walk("c0", 50)).toHaveLength(50);
-  expect(merged.requests.map(({ depth }) => depth).slice(0, 2)).toEqual([50, 15]);
+test("asks for few steps first, then for what the list still lacks", async () => {
+  const { walk, requests } = play(line(500));
+  expect(await walk("c0", 50)).toHaveLength(50);
+  expect(requests).toEqual([
+    { tips: ["c0"], depth: 15, sent: 15 },
+    { tips: ["c15"], depth: 35, sent: 35 },
+  ]);
 });
 
 test("has little sent twice or in vain where every step back is a merge", async () => {

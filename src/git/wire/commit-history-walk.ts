@@ -5,10 +5,6 @@ import { MissingRefError } from "./git-errors";
 
 /** How many steps back the first request of a history goes. */
 export const HISTORY_BATCH_SIZE = 15;
-/** A list of so many is asked for in one go: mostly that is all there is to read. */
-const SHORT_HISTORY = 50;
-/** Where each step back is a merge, so many steps may lead to tens of thousands of commits. */
-const SHORT_HISTORY_BYTES = 512 * 1024;
 /** How much farther the next one goes after a full answer: a request costs more than a thousand commits. */
 const BATCH_GROWTH = 8;
 /** Enough for the side branches of busy histories, in a request that stays small. */
@@ -36,8 +32,8 @@ export function isWholeHistory(
 export interface HistorySource {
   /** A commit that is in memory already. */
   peek(id: string): GitCommit | undefined;
-  /** Asks a server for the commits at most `depth` steps from the tips, and remembers them. Fails when they take more. */
-  fetch(tips: readonly string[], depth: number, mostBytes?: number): Promise<readonly GitCommit[]>;
+  /** Asks a server for the commits at most `depth` steps from the tips, and remembers them. */
+  fetch(tips: readonly string[], depth: number): Promise<readonly GitCommit[]>;
   /** A commit that the server was found to lack. */
   isMissing(id: string): boolean;
   markMissing(id: string): void;
@@ -59,7 +55,7 @@ export async function walkCommitHistory(
   /** The commits that come into question as the next one, the newest last. */
   const candidates: GitCommit[] = [];
   let unread = [tip];
-  const load = makeLoader(source, maximum <= SHORT_HISTORY ? maximum : HISTORY_BATCH_SIZE);
+  const load = makeLoader(source);
   // A tip that was missing may have been pushed since; a parent beyond a shallow copy stays away.
   if (!source.peek(tip) && !(await load(unread, maximum))) return found;
   const isUnknown = (id: string) => !source.peek(id) && !source.isMissing(id);
@@ -130,17 +126,16 @@ function insertByTime(commits: GitCommit[], commit: GitCommit): void {
 }
 
 /** Gives a function that fetches the first of the wanted commits with others; false when the server failed. */
-function makeLoader(source: HistorySource, firstBatchSize: number) {
-  let batchSize = firstBatchSize;
+function makeLoader(source: HistorySource) {
+  let batchSize = HISTORY_BATCH_SIZE;
   let tipCount = MAX_TIPS_PER_REQUEST;
   return async function load(wanted: readonly string[], mostSteps: number, leastSteps = 0): Promise<boolean> {
     batchSize = Math.max(batchSize, leastSteps);
     for (;;) {
       const tips = wanted.slice(0, tipCount);
       const depth = Math.min(batchSize, mostSteps);
-      const isInOneGo = depth > HISTORY_BATCH_SIZE && batchSize === firstBatchSize;
       try {
-        const commits = await source.fetch(tips, depth, isInOneGo ? SHORT_HISTORY_BYTES : undefined);
+        const commits = await source.fetch(tips, depth);
         for (const id of findMissing(commits, tips, depth)) source.markMissing(id);
         if (commits.length >= depth) batchSize *= BATCH_GROWTH;
         tipCount = Math.min(tipCount * 2, MAX_TIPS_PER_REQUEST);
@@ -155,7 +150,7 @@ function makeLoader(source: HistorySource, firstBatchSize: number) {
           // One missing commit fails the request for all: narrow it down.
           tipCount = Math.ceil(tips.length / 2);
         } else if (failure instanceof TooMuchDataError && depth > 1) {
-          batchSize = isInOneGo ? HISTORY_BATCH_SIZE : Math.floor(depth / 2);
+          batchSize = Math.floor(depth / 2);
         } else {
           return false;
         }

@@ -25,13 +25,12 @@ function readCommitsFrom(
   tips: readonly string[],
   depth: number,
   signal: AbortSignal,
-  mostBytes?: number,
 ): Promise<GitCommit[]> {
   const { access, url, onSlow } = server;
   const read = async (tellSlow: () => void) => {
     const asked = { ...server, onSlow: tellSlow };
     const end = access.lifecycleSignal;
-    const objects = await access.sendTimed(asked, end, (to) => fetchHistory(to, tips, depth, end, mostBytes));
+    const objects = await access.sendTimed(asked, end, (to) => fetchHistory(to, tips, depth, end));
     const commits = commitsIn(objects);
     access.cache.putCommits(commits);
     return commits;
@@ -80,7 +79,7 @@ export async function readCommitHistory(
     peek: (id) => cache.commits.peek(id),
     isMissing: (id) => access.isMissing(url, id),
     markMissing: (id) => access.markMissing(url, id),
-    fetch: (tips, depth, mostBytes) => readCommitsFrom(server, tips, depth, signal, mostBytes),
+    fetch: (tips, depth) => readCommitsFrom(server, tips, depth, signal),
   };
   const commits = await walkCommitHistory(source, tip, maximum, stopCommit);
   if (signal.aborted || commits.length === 0) return undefined;

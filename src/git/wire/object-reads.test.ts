@@ -3,6 +3,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { raceWithAbort } from "@/lib/abort-signals";
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
@@ -131,7 +132,7 @@ test("reads the files that the server has, and nothing else as a file", async ()
 test("a root comes with its small files, unless these are a flood", async () => {
   const requests = () => host.requests.filter(({ method }) => method === "POST").length;
   const before = requests();
-  const tree = await readTree(server, tip, 1, signal);
+  const tree = await readTree(server, tip, 0, signal);
   const readme = tree.files.find(({ name }) => name === "README.md")?.hash ?? "";
   expect(text(server.access.cache.blobs.peek(readme))).toBe("# Garden\n");
   expect(requests()).toBe(before + 1);
@@ -142,9 +143,25 @@ test("a root comes with its small files, unless these are a flood", async () => 
   );
   const commit = `commit refs/heads/flood\ncommitter Ada <ada@example.org> 1700000000 +0000\ndata 0\n${flood.join("")}\n`;
   await git(repository, ["fast-import", "--quiet"], { input: commit });
-  const flooded = await readTree(server, await id("flood"), 1, signal);
+  const flooded = await readTree(server, await id("flood"), 0, signal);
   expect(flooded.files).toHaveLength(50);
   expect(server.access.cache.blobs.peek(flooded.files[0]?.hash ?? "")).toBeUndefined();
+});
+
+test.each([
+  { depth: 0, path: "README.md" },
+  { depth: 2, path: "beds/east/rose.txt" },
+])("finds $path although the server is lost in folders that hold each other", async ({ depth, path }) => {
+  const send = fetch;
+  const lost: AbortSignal[] = [];
+  vi.stubGlobal("fetch", (address: string, init: RequestInit & { signal: AbortSignal }) => {
+    if (!String(init.body).includes("filter combine:")) return send(address, init);
+    lost.push(init.signal);
+    return raceWithAbort(new Promise(() => {}), init.signal);
+  });
+  const tree = await readTree(server, tip, depth, signal);
+  expect(findTreeEntryByPath(tree, path.split("/"))).toMatchObject({ isDir: false });
+  expect(lost.map(({ aborted }) => aborted)).toEqual([true]);
 });
 
 test("reads annotated tags, and tells them from commits", async () => {

@@ -1,3 +1,4 @@
+import { isDoneWithin } from "@/lib/done-within";
 import type { GitObjectCache } from "../cache/object-cache";
 import { GitDataError, TooMuchDataError } from "../objects/git-data-error";
 import { packObjectType } from "../objects/packfile-reader";
@@ -14,22 +15,57 @@ import {
 /** What the files that come along with a root may take, taken out of their pack. */
 const MOST_SMALL_FILES_BYTES = 1024 ** 2;
 
+/**
+ * For these questions git looks at every folder, in each place where it lies: a few kilobytes of folders that hold each
+ * other many times keep it busy for ever. With most repositories that takes less time than a second question would.
+ */
+const WALK_PATIENCE_MS = 1_000;
+
 /** The root with what lies in it but for large files: one of these tells what the repository is about. */
-async function readRootWithFiles(server: GitServer, commitId: string): Promise<CommitsWithTrees | undefined> {
+async function readRootWithFiles(server: GitServer, commitId: string, signal: AbortSignal): Promise<GitTree> {
   const filter: ObjectFilter = "combine:tree:2+blob:limit=32k";
   try {
-    return await filtered(server, filter, () =>
-      requestTrees(server, [commitId], { depth: 1, filter, mostBytes: MOST_SMALL_FILES_BYTES }),
-    );
+    const part = { depth: 1, filter, mostBytes: MOST_SMALL_FILES_BYTES };
+    const answer = await filtered(server, filter, () => requestTrees(server, [commitId], part, signal));
+    if (answer) return await keepTree(server, commitId, 0, answer);
   } catch (failure) {
-    if (failure instanceof TooMuchDataError) return undefined;
-    throw failure;
+    if (!(failure instanceof TooMuchDataError)) throw failure;
   }
+  return readTo(server, commitId, 0, "tree:1", signal);
+}
+
+async function readTo(
+  server: GitServer,
+  commitId: string,
+  depth: number,
+  filter: ObjectFilter,
+  signal?: AbortSignal,
+): Promise<GitTree> {
+  const answer = await filtered(server, filter, () =>
+    requestTrees(server, [commitId], { depth: 1, filter }, signal),
+  );
+  return answer ? keepTree(server, commitId, depth, answer) : readWhole(server, commitId);
+}
+
+const readWhole = async (server: GitServer, commitId: string): Promise<FullTree> =>
+  treeOf(commitId, await readFullTrees(server, [commitId]));
+
+async function keepTree(
+  { access: { cache } }: GitServer,
+  commitId: string,
+  depth: number,
+  { commits, objects }: CommitsWithTrees,
+): Promise<GitTree> {
+  const roots = new Map(commits.map((commit) => [commit.hash, commit.tree]));
+  const tree = await materializeTree(treeOf(commitId, roots), objects, depth);
+  cache.putTree(commitId, depth, tree);
+  keepFiles(cache, objects, () => new Set(tree.files.map(({ hash }) => hash)));
+  return tree;
 }
 
 /**
- * A commit's tree down to that depth: 0 is the root's own entries. Like the next one, it fails when the server doesn't
- * supply all of it, and puts the tree and its commit into the cache.
+ * A commit's tree, at least down to that depth: 0 is the root's own entries. Like the next one, it fails when the server
+ * doesn't supply all of it, and puts the tree and its commit into the cache.
  */
 export function readTree(
   server: GitServer,
@@ -40,16 +76,16 @@ export function readTree(
   const { access, url, onSlow } = server;
   const read = async (tellSlow: () => void) => {
     const asked = { ...server, onSlow: tellSlow };
-    const part: ObjectFilter = `combine:tree:${depth + 1}+blob:none`;
-    const answer =
-      (depth === 1 ? await readRootWithFiles(asked, commitId) : undefined) ??
-      (await filtered(server, part, () => requestTrees(asked, [commitId], { depth: 1, filter: part })));
-    if (!answer) return treeOf(commitId, await readFullTrees(asked, [commitId]));
-    const roots = new Map(answer.commits.map((commit) => [commit.hash, commit.tree]));
-    const tree = await materializeTree(treeOf(commitId, roots), answer.objects, depth);
-    access.cache.putTree(commitId, depth, tree);
-    keepFiles(access.cache, answer.objects, () => new Set(tree.files.map(({ hash }) => hash)));
-    return tree;
+    const end = new AbortController();
+    const tree =
+      depth === 0
+        ? readRootWithFiles(asked, commitId, end.signal)
+        : readTo(asked, commitId, depth, `combine:tree:${depth + 1}+blob:none`, end.signal);
+    if (await isDoneWithin(WALK_PATIENCE_MS, tree)) return tree;
+    const other = depth === 0 ? readTo(asked, commitId, 0, "tree:1") : readWhole(asked, commitId);
+    const first = await Promise.any([tree, other]).catch(() => tree);
+    end.abort();
+    return first;
   };
   return access.treeRequests.join(`${url} ${commitId} ${depth}`, read, { signal, onSlow });
 }
@@ -101,12 +137,11 @@ async function requestTrees(
   server: GitServer,
   commitIds: readonly string[],
   part: CommitPart,
+  signal?: AbortSignal,
 ): Promise<CommitsWithTrees> {
   const { access } = server;
-  const { lifecycleSignal } = access;
-  const answer = await access.send(server, lifecycleSignal, (to) =>
-    fetchCommitsWithTrees(to, commitIds, part, lifecycleSignal),
-  );
+  const end = access.operationSignal(signal);
+  const answer = await access.send(server, end, (to) => fetchCommitsWithTrees(to, commitIds, part, end));
   access.cache.putCommits(answer.commits);
   return answer;
 }

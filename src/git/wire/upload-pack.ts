@@ -42,9 +42,9 @@ export function negotiateCapabilities(offered: readonly string[]): string[] {
   return [...requested, ...required];
 }
 
-/** The second is for trees down to a depth: 1 is the root's own entries. The third lets the root's small files through. */
+/** Trees down to a depth, where 1 is the root's own entries. The fourth lets the root's small files through. */
 export type ObjectFilter =
-  "tree:0" | `combine:tree:${number}+blob:none` | "combine:tree:2+blob:limit=32k" | "blob:none";
+  "tree:0" | "tree:1" | `combine:tree:${number}+blob:none` | "combine:tree:2+blob:limit=32k" | "blob:none";
 
 export interface WantOptions {
   depth?: number | undefined;
@@ -185,10 +185,9 @@ export async function fetchHistory(
   ids: readonly string[],
   depth: number,
   signal?: AbortSignal,
-  mostBytes: number = MAX_FILELESS_BYTES,
 ): Promise<PackContents["objects"]> {
   const filter = withoutTrees(server);
-  const limits = { mostBytes, historyOnly: !filter };
+  const limits = { mostBytes: MAX_FILELESS_BYTES, historyOnly: !filter };
   return requestObjects(server, ids, { depth, filter }, signal, limits);
 }
 
