@@ -2,38 +2,25 @@ import type { Element, Root } from "hast";
 import { toJsxRuntime } from "hast-util-to-jsx-runtime";
 import { type ComponentType, type JSX, memo, type ReactNode, useEffect, useState } from "react";
 import { Fragment, jsx, jsxs } from "react/jsx-runtime";
-import { forgetWithAccess } from "@/device/private-memory";
-import { RecentMap } from "@/lib/recent-map";
 import { useGrowingCount } from "@/ui/use-growing-count";
-import { readApart } from "./markdown-reader";
 import type { MarkdownReading, MarkdownText } from "./markdown-tree";
+import { knownReading, readText } from "./text-readings";
 
 /** How the elements of a text are drawn; those left out stay as they are. */
 export type TextElements = {
   [Name in keyof JSX.IntrinsicElements]?: ComponentType<JSX.IntrinsicElements[Name] & { node?: Element }>;
 };
 
-/** Whoever comes back to a text sees it at once. */
-const lately = new RecentMap<MarkdownReading>(500, (reading) =>
-  "parts" in reading ? reading.parts.length + 1 : 1,
-);
-
-forgetWithAccess(() => lately.clear());
-
 function useReading(text: string, source: MarkdownText["source"]): MarkdownReading | undefined {
-  const key = `${source} ${text}`;
-  const [latest, setLatest] = useState<{ key: string; reading: MarkdownReading }>();
-  const reading = latest?.key === key ? latest.reading : lately.get(key);
+  const [latest, setLatest] = useState<MarkdownText & { reading: MarkdownReading }>();
+  const isLatest = latest?.text === text && latest.source === source;
+  const reading = isLatest ? latest.reading : knownReading({ text, source });
   const isRead = reading !== undefined;
   useEffect(() => {
     if (isRead) return;
     let leaving = false;
-    readApart({ text, source }).then(
-      (reading) => {
-        if ("problem" in reading) console.warn("[markdown] The text stays plain:", reading.problem);
-        lately.set(key, reading);
-        if (!leaving) setLatest({ key, reading });
-      },
+    readText({ text, source }).then(
+      (reading) => !leaving && setLatest({ text, source, reading }),
       (error) =>
         setLatest(() => {
           throw error; // to the page's boundary, which knows what to do about missing parts
@@ -42,7 +29,7 @@ function useReading(text: string, source: MarkdownText["source"]): MarkdownReadi
     return () => {
       leaving = true;
     };
-  }, [key, text, source, isRead]);
+  }, [text, source, isRead]);
   return reading;
 }
 

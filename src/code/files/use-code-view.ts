@@ -4,6 +4,9 @@ import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { type GitPoolState, isConcluded } from "@/git/pool/pool-state";
 import { useSingleCommit } from "@/git/pool/use-commit";
 import { useGitReadState } from "@/git/pool/use-git-read";
+import { isMarkdownFilename } from "@/lib/file-kind";
+import { decodeFile } from "@/lib/text-bytes";
+import { readText } from "@/markdown/text-readings";
 import { useLastKnown } from "@/ui/use-last-known";
 import { listRefs, noCommitText } from "../refs/ref-list";
 import type { RefAndPath } from "../refs/ref-resolution";
@@ -18,6 +21,15 @@ import {
 import { describeCodeUnavailable } from "../servers/code-unavailable";
 import { chooseReadme } from "./choose-readme";
 import { type CodeView, findAtPath, splitPath } from "./code-view";
+import type { FileEntry } from "./tree-listing";
+
+async function readTextAhead(pool: GitServerPool, { hash, name }: FileEntry): Promise<void> {
+  await pool.prepareBlob(hash);
+  const bytes = pool.cache.blobs.peek(hash);
+  // A failure shows with the text.
+  if (bytes && isMarkdownFilename(name))
+    readText({ text: decodeFile(bytes), source: "file" }).catch(() => {});
+}
 
 /** Reads the files of a place, and begins with the text that the page shows with them. */
 export async function readFilesAhead(pool: GitServerPool, { commitId, path }: RefAndPath): Promise<void> {
@@ -25,7 +37,7 @@ export async function readFilesAhead(pool: GitServerPool, { commitId, path }: Re
   const found = tree && findAtPath(tree, path);
   const text =
     found?.kind === "directory" ? chooseReadme(found.entries) : found?.kind === "file" && found.entry;
-  if (text && text.type === "file") void pool.prepareBlob(text.hash);
+  if (text && text.type === "file") void readTextAhead(pool, text);
 }
 
 /** The tree must hold the entries of the shown directory. */
