@@ -9,8 +9,11 @@ const MOST_ODD_LINES = 3;
 const textEncoder = new TextEncoder();
 const textDecoder = new TextDecoder("utf-8", { ignoreBOM: true });
 
-/** "exact": a patch on the text that it was made from. "near": the text may have changed elsewhere since. */
-export type PatchFit = "exact" | "near";
+/**
+ * "exact": a patch on the text that it was made from. "near": the text may have changed elsewhere since. "sure": it may be
+ * another text, so that the nearest of several places needn't be the one that people were shown.
+ */
+export type PatchFit = "exact" | "near" | "sure";
 
 /** A text in its own bytes: line ends, and lines that are no UTF-8, stay as they are. */
 class TextLines {
@@ -62,14 +65,18 @@ function readLines(changes: readonly DiffLineChange[]): HunkLine[] {
 
 /**
  * Where the hunk fits: at the place nearest to the expected one that has all its lines, as git finds it. Otherwise where
- * only lines further from the changes differ, if there is no doubt about the place.
+ * only lines further from the changes differ, if there is no doubt about the place. To be sure, there must be none either
+ * where all lines fit, but at the very place that the patch names.
  */
 function* findPlace(
   text: TextLines,
   lines: readonly HunkLine[],
-  expected: number,
-  { first, atStart, fit }: { first: number; atStart: boolean; fit: PatchFit },
+  /** Where the patch says, and how much further down the last hunk was found. */
+  { start, drift }: { start: number; drift: number },
+  { first, fit }: { first: number; fit: PatchFit },
 ): Generator<void, number | undefined> {
+  const expected = start + drift;
+  const atStart = start === 0;
   const old = lines.filter(({ type }) => type !== "add");
   const last = text.count - old.length;
   // Without lines around a change on one side, the text begins or ends there.
@@ -96,7 +103,8 @@ function* findPlace(
       if ((onlyStart && place !== 0) || (onlyEnd && place !== last)) continue;
       const odd = oddLinesAt(place);
       // A text that doesn't begin as expected has grown there, which is odd in itself.
-      if (odd === 0 && (place === 0 || !atStart)) return place;
+      const isClear = fit === "near" || (place === start && drift === 0);
+      if (odd === 0 && (place === 0 || !atStart) && isClear) return place;
       if (odd < best.odd) best = { place, odd, count: 1 };
       else if (odd === best.odd) best.count++;
     }
@@ -114,7 +122,6 @@ export function* applyFilePatch(
   const text = new TextLines(content);
   const parts: Uint8Array[] = [];
   let next = 0;
-  /** How much further down than expected the last hunk was found. */
   let drift = 0;
   for (const { oldStart, changes, isCutShort } of hunks) {
     if (isCutShort) return undefined;
@@ -122,8 +129,7 @@ export function* applyFilePatch(
     const lines = readLines(changes);
     const isOnlyAdded = changes.every(({ type }) => type === "add");
     const start = isOnlyAdded ? oldStart : Math.max(oldStart - 1, 0); // it names the line before an empty range
-    const expected = start + drift;
-    const place = yield* findPlace(text, lines, expected, { first: next, atStart: start === 0, fit });
+    const place = yield* findPlace(text, lines, { start, drift }, { first: next, fit });
     if (place === undefined) return undefined;
     drift = place - start;
     parts.push(text.slice(next, place));

@@ -80,6 +80,7 @@ it("cuts the diff out of the mail", () => {
   const other = ["--- /dev/null", "+++ b/install.sh", "@@ -0,0 +1 @@", "+rm -r ~"];
   const both = [...other, ...diff].join("\n");
   expect(extractPatchDiff(mail("Subject: [PATCH] x", "", "Why", "---", "v2", both))).toBe(both);
+  expect(extractPatchDiff(mail("Subject: [PATCH] x", "", ...other))).toBe(other.join("\n"));
 });
 
 it.each([

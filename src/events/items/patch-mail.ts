@@ -20,8 +20,8 @@ const OTHER_DIFF = /^--- [^\n]*\n\+\+\+ [^\n]*\n@@ -/m;
 
 /** Messages speak of diffs too, but seldom at the start of a line. */
 function startOfDiff(content: string): number {
-  const start = `\n${content}`.indexOf("\ndiff --git ");
-  if (start < 0) return content.length;
+  const ofGit = `\n${content}`.indexOf("\ndiff --git ");
+  const start = ofGit < 0 ? content.length : ofGit;
   const other = content.slice(0, start).search(OTHER_DIFF);
   return other < 0 ? start : other;
 }

@@ -79,8 +79,10 @@ export async function applySeries(
     treeHash: "",
     allHashesVerified: true,
   };
+  // People are shown what a series makes of its base.
+  const fit = place === "base" ? "near" : "sure";
   for (const [index, patch] of patches.entries()) {
-    const steps = rebuildCommit(patch, files, { parent: applied.newTipCommitHash, committer, fit: "near" });
+    const steps = rebuildCommit(patch, files, { parent: applied.newTipCommitHash, committer, fit });
     const commit = await workInSlices(steps, signal);
     if ("problem" in commit) return describeProblem(commit, index, place);
     applied.objects.push(...commit.objects);

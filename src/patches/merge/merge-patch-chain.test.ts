@@ -15,6 +15,8 @@ vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 }); // git runs for ever
 const lines = (from: number, to: number) =>
   Array.from({ length: to - from + 1 }, (_, index) => `line ${from + index}\n`).join("");
 
+const section = (state: string) => `{\n  a\n  b\n  ${state}\n  c\n  d\n}\n`;
+
 let server: BranchServer;
 let pool: GitServerPool;
 const { signal } = new AbortController();
@@ -37,6 +39,10 @@ const branches: Record<string, ChangedFiles> = {
   "changed<main": { "c.txt": "c\nmore\n" },
   "latin-1<main": { "c.txt": Buffer.from("c\ncafé\n", "latin1") },
   "odd-sign<main": { "c.txt": "c\n\ufffd\n" },
+  "trial<main": { config: lines(1, 30) + section("off") },
+  "trial-on<trial": { config: lines(1, 30) + section("on") },
+  "one-section<main": { config: section("off") },
+  "two-sections<main": { config: section("off") + lines(1, 9) + section("off") },
   "same-line<main": { "a.txt": `${lines(1, 19)}20\n${lines(21, 40)}` },
 };
 
@@ -139,6 +145,16 @@ test.each([
   const applied = await applyPatchChainToTip(pool, { patches, targetHead, committer: maintainer }, signal);
   const conflicts = "reason" in applied && applied.conflicts.map(({ path, reason }) => `${path}: ${reason}`);
   expect(conflicts || "applies").toEqual(expected);
+});
+
+test("a series for a commit of its author's own is put on the tip only where there is no doubt about the place", async () => {
+  const patches = publish(await patchMails(server.repository, "trial..trial-on"));
+  const applyTo = async (target: string) => {
+    const targetHead = await server.idOf(target);
+    return applyPatchChainToTip(pool, { patches, targetHead, committer: maintainer }, signal);
+  };
+  expect(await applyTo("one-section")).toMatchObject({ treeHash: expect.any(String) });
+  expect(await applyTo("two-sections")).toMatchObject({ conflicts: [{ path: "config" }] });
 });
 
 test("several commits in one patch are refused where one moves what another has changed", async () => {
