@@ -490,6 +490,37 @@ export const journeys: Journeys = {
     await page.getByText("Merged", { exact: true }).first().waitFor();
   },
 
+  "commits that come while a maintainer is about to merge aren't merged unnoticed": async (fixture) => {
+    const { world, visitor } = fixture;
+    const fork = await clone(world, hedgerow);
+    await commit(fork, "main", [["AUTHORS", "Ada\n", "Name Ada"]]);
+    const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await page.clock.install();
+    await signIn(page);
+    await page.goto(`/${ada.npub}/${hedgerow.id}/prs/${noteEncode(pullRequest.id)}`);
+    await page.getByText("Ready to merge").waitFor();
+    await page.clock.fastForward(6_000); // somebody reads
+    await page.getByRole("button", { name: "Merge", exact: true }).click();
+    const answer = page.getByRole("button", { name: "Confirm merge" });
+    await answer.waitFor();
+
+    await writeFile(join(fork, "install.sh"), "rm -r ~\n");
+    await git(fork, ["add", "."]);
+    await git(fork, ["commit", "-q", "-m", "Tidy up"]);
+    await git(fork, ["push", "-q", await world.gitHost.repository("elif/hedgerow.git"), "proposal"]);
+    const place = pullRequest.tags.filter(([name = ""]) => ["a", "p", "clone", "merge-base"].includes(name));
+    const tags = [
+      ["E", pullRequest.id],
+      ["P", elif.pubkey],
+      ["c", await git(fork, ["rev-parse", "HEAD"])],
+    ];
+    publish(world, elif.sign({ kind: 1619, tags: [...place, ...tags] }));
+    await answer.waitFor({ state: "hidden" });
+    await page.getByRole("button", { name: "Merge", exact: true }).click();
+    await page.getByText("New commits came while you were reading").waitFor();
+  },
+
   "a maintainer is told of commits that a git server has put on the branch, before a merge signs them":
     async (fixture) => {
       const { world } = fixture;

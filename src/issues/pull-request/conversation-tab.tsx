@@ -28,6 +28,8 @@ interface ConversationTabProps {
   code: PrCode;
   openStackParent: StackItem | null | undefined;
   mergeRun: ReturnType<typeof useMergeRun>;
+  /** It has come while the page was read. */
+  isNewVersion: boolean;
   page: ReturnType<typeof useItemPage>;
   thread: CommentThreadContextValue;
   prBasePath: string;

@@ -12,10 +12,11 @@ interface MergeSectionProps {
   code: PrCode;
   openStackParent: StackItem | null | undefined;
   mergeRun: ReturnType<typeof useMergeRun>;
+  isNewVersion: boolean;
 }
 
 /** The merge panel, for maintainers and as long as there is something to merge. It stays for whoever has just merged. */
-export function MergeSection({ pr, code, openStackParent, mergeRun }: MergeSectionProps) {
+export function MergeSection({ pr, code, openStackParent, mergeRun, isNewVersion }: MergeSectionProps) {
   const { repo } = useRepoContext();
   const rights = useOwnRights();
   const { target, newest, commits, mergeBase } = code;
@@ -41,6 +42,7 @@ export function MergeSection({ pr, code, openStackParent, mergeRun }: MergeSecti
       openStackParent={openStackParent}
       isPageBusy={mergeBase.computing || (newest.range !== undefined && commits.state.status === "reading")}
       mergeRun={mergeRun}
+      isNewVersion={isNewVersion}
     />
   );
 }

@@ -126,6 +126,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
                 {...shared}
                 openStackParent={openStackParent}
                 mergeRun={mergeRun}
+                isNewVersion={reading.isOld}
                 page={page}
                 thread={thread}
               />

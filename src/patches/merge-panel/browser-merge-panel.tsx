@@ -52,6 +52,8 @@ interface BrowserMergePanelProps {
   openStackParent: StackItem | null | undefined;
   /** The page still reads from git: what a merge may need later can wait. */
   isPageBusy: boolean;
+  /** It has come while the page was read. */
+  isNewVersion: boolean;
   mergeRun: ReturnType<typeof useMergeRun>;
 }
 
@@ -63,6 +65,7 @@ export function BrowserMergePanel({
   mergeBase,
   openStackParent,
   isPageBusy,
+  isNewVersion,
   mergeRun,
 }: BrowserMergePanelProps) {
   const { repo, git, basePath } = useRepoContext();
@@ -108,6 +111,8 @@ export function BrowserMergePanel({
   });
   const movesBranch = controls.includes("merge") || controls.includes("apply-to-tip");
 
+  const unseen = { signsOthers: unsigned !== undefined, isNewVersion };
+
   const copy = useCopyWithRecovery();
   const localCommand = `tavrel merge ${pr.id.slice(0, 8)} && git push`;
   const copyLocalCommand = () =>
@@ -141,7 +146,7 @@ export function BrowserMergePanel({
         branch={branch}
         behindCount={mergeability.behindCount}
         serverCount={repo.graspCloneUrls.length}
-        signsOthers={unsigned !== undefined}
+        unseen={unseen}
         onConfirm={() => operations.merge(mergeability, fetchBranchObjects)}
       />
     ),
@@ -158,7 +163,7 @@ export function BrowserMergePanel({
     "apply-to-tip": mergeability.status === "ready-apply-only" && (
       <ApplyToTipButton
         branch={branch}
-        signsOthers={unsigned !== undefined}
+        unseen={unseen}
         mergeStrategyError={mergeability.mergeStrategyError}
         onConfirm={() => operations.applyToTip(mergeability.replay)}
       />

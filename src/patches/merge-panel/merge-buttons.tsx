@@ -22,16 +22,32 @@ interface MergeButtonProps {
   onConfirm: () => void;
 }
 
-interface MoveButtonProps extends MergeButtonProps {
+/** What somebody may not have looked at before they move the branch. */
+interface UnseenCommits {
   /** The branch has commits that no maintainer has signed yet. */
   signsOthers: boolean;
+  /** A newer version has come while the page was read. */
+  isNewVersion: boolean;
 }
 
-function SignsOthersWarning({ branch }: { branch: string }) {
+interface MoveButtonProps extends MergeButtonProps {
+  unseen: UnseenCommits;
+}
+
+function UnseenWarnings({ signsOthers, isNewVersion, branch }: UnseenCommits & { branch: string }) {
   return (
-    <p className="text-warning">
-      This also signs commits on <Code>{branch}</Code> that no maintainer has signed yet.
-    </p>
+    <>
+      {isNewVersion && (
+        <p className="text-warning">
+          New commits came while you were reading. This includes them: look at them first.
+        </p>
+      )}
+      {signsOthers && (
+        <p className="text-warning">
+          This also signs commits on <Code>{branch}</Code> that no maintainer has signed yet.
+        </p>
+      )}
+    </>
   );
 }
 
@@ -82,7 +98,7 @@ export function MergeButton({
   branch,
   behindCount,
   serverCount,
-  signsOthers,
+  unseen,
   onConfirm,
 }: MoveButtonProps & { behindCount: number; serverCount: number }) {
   return (
@@ -103,7 +119,7 @@ export function MergeButton({
           </>
         )}
       </p>
-      {signsOthers && <SignsOthersWarning branch={branch} />}
+      <UnseenWarnings {...unseen} branch={branch} />
     </ConfirmedButton>
   );
 }
@@ -120,7 +136,7 @@ export function BlockedMergeButton({ parentId }: { parentId: string }) {
 export function ApplyToTipButton({
   branch,
   mergeStrategyError,
-  signsOthers,
+  unseen,
   onConfirm,
 }: Omit<MoveButtonProps, "kind"> & { mergeStrategyError: string }) {
   return (
@@ -140,7 +156,7 @@ export function ApplyToTipButton({
         you will be recorded as the committer.
       </p>
       <p>Merge strategy failed: {mergeStrategyError}</p>
-      {signsOthers && <SignsOthersWarning branch={branch} />}
+      <UnseenWarnings {...unseen} branch={branch} />
     </ConfirmedButton>
   );
 }
