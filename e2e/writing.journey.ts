@@ -273,6 +273,16 @@ export const journeys: Journeys = {
     await says(page, "");
     await undo();
     await says(page, "An hour's work");
+
+    // Whoever wants it back in one window has it, though another one is about to forget it.
+    const window = await page.context().newPage();
+    await window.goto(path);
+    await discard();
+    await window.getByRole("button", { name: "Discard" }).click();
+    await window.getByRole("button", { name: "Undo" }).click();
+    await says(page, "An hour's work");
+    await window.close();
+
     await discard();
     await says(page, "");
     await page.reload();

@@ -1,3 +1,4 @@
+import type { Filter } from "nostr-tools/filter";
 import type { Page } from "playwright-core";
 import { person } from "../world/people";
 import { zapReceipt } from "../world/sample/topic-events";
@@ -171,7 +172,7 @@ export const journeys: Journeys = {
     assert.deepEqual(wallet.paid, world.lightning.invoices);
   },
 
-  "nobody is said to have no lightning address while their profile is being looked for": async ({
+  "nobody is said to have no lightning address before relays have told what their profile says": async ({
     world,
     visitor,
   }) => {
@@ -180,9 +181,12 @@ export const journeys: Journeys = {
       ["subject", "Mend the roof"],
     ];
     const issue = person("somebody without a profile").sign({ kind: 1621, content: "It rains in.", tags });
+    const isAboutAuthor = ({ kinds, authors }: Filter) =>
+      kinds?.includes(0) && authors?.includes(issue.pubkey);
     for (const relay of world.relays) {
       relay.publish(issue);
       relay.conduct.endOfStoredAfter = 5000;
+      relay.conduct.refuseRequest = (filters) => (filters.some(isAboutAuthor) ? "error: broken" : undefined);
     }
     const page = await visitor({ extension: new ExtensionSigner(elif) });
     await signIn(page);
@@ -195,6 +199,8 @@ export const journeys: Journeys = {
     await button.click(); // it would open as soon as there is an address
     await eventually(async () => assert.equal(await button.getAttribute("aria-disabled"), "true"));
     await button.hover();
+    await page.getByText("The recipient's profile can't be read right now").first().waitFor();
+    for (const relay of world.relays) delete relay.conduct.refuseRequest;
     await page.getByText("Recipient has no lightning address").first().waitFor();
   },
 };

@@ -1,4 +1,5 @@
-const BECH32 = "[023456789acdefghjklmnpqrstuvwxyz]+";
+const BECH32_SIGNS = "023456789acdefghjklmnpqrstuvwxyz";
+const BECH32 = `[${BECH32_SIGNS}]+`;
 const PUBLIC_PREFIX = "(?:npub|nprofile|note|nevent|naddr)1";
 
 /** Pubkeys and event ids as they stand in tags. */
@@ -15,9 +16,12 @@ export const NOSTR_MENTION_PATTERN = new RegExp(`nostr:${PUBLIC_PREFIX}${BECH32}
 /** An identifier pasted without "nostr:", at the start of a line or after a blank. */
 export const BARE_NOSTR_ENTITY_PATTERN = new RegExp(`(?<=^|\\s)${PUBLIC_PREFIX}${BECH32}`, "gm");
 
-const SECRET_KEY_PATTERN = new RegExp(`nsec1${BECH32}`);
+/** Codes hold keys in capitals, and mails break them across lines. */
+const WHOLE_SECRET_KEY = `(?:nsec|NSEC)1(?:\\s*[${BECH32_SIGNS}${BECH32_SIGNS.toUpperCase()}]){58}`;
+const SECRET_KEY = `(?:${WHOLE_SECRET_KEY}|nsec1${BECH32})`;
+const SECRET_KEY_PATTERN = new RegExp(SECRET_KEY);
 /** With what follows in the same word: one wrong letter must not spare the rest of a key. */
-const WHOLE_SECRET_KEY_PATTERN = new RegExp(`nsec1${BECH32}\\w*`, "g");
+const SECRET_KEYS_TO_CUT = new RegExp(`${SECRET_KEY}\\w*`, "g");
 
 export function isHex64(text: string): boolean {
   return /^[0-9a-f]{64}$/i.test(text);
@@ -37,7 +41,7 @@ export function holdsSecretKey(value: unknown): boolean {
 }
 
 export function cutSecretKeys(text: string): string {
-  return text.replace(WHOLE_SECRET_KEY_PATTERN, "");
+  return text.replace(SECRET_KEYS_TO_CUT, "");
 }
 
 /** An identifier as it is, though it was copied out of a link or from another client. */

@@ -2,6 +2,7 @@ import { Zap } from "lucide-react";
 import type { NostrEvent } from "nostr-tools/pure";
 import { useState } from "react";
 import { useZapRecipient } from "@/conversation/zaps/use-zap-recipient";
+import type { ZapRefusal } from "@/conversation/zaps/zap-recipient";
 import { OpenZapDialog } from "@/conversation/zaps/zap-summary";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
@@ -14,6 +15,13 @@ interface RepoZapButtonProps {
   allAnnouncements: readonly NostrEvent[];
 }
 
+/** Who is signed out may press the button, to sign in. */
+const REFUSALS: { readonly [Refusal in ZapRefusal]?: string } = {
+  own: "You can't zap your own repo",
+  "no-address": "Maintainer has no lightning address",
+  "unread-profile": "The maintainer's profile can't be read right now",
+};
+
 /** Pays the maintainer whose copy is open. */
 export function RepoZapButton({ targetAnnouncement, allAnnouncements }: RepoZapButtonProps) {
   const recipient = targetAnnouncement?.pubkey;
@@ -23,19 +31,13 @@ export function RepoZapButton({ targetAnnouncement, allAnnouncements }: RepoZapB
   const { openAuthModal } = useAuthModal();
   const [isOpen, setIsOpen] = useState(false);
   if (isOpen && refusal) setIsOpen(false);
-  const disabledReason =
-    refusal === "own"
-      ? "You can't zap your own repo"
-      : refusal === "no-address"
-        ? "Maintainer has no lightning address"
-        : undefined;
   return (
     <>
       <SocialButton
         icon={Zap}
         label="Zap"
         title="Zap this repository"
-        disabledReason={disabledReason}
+        disabledReason={refusal && REFUSALS[refusal]}
         busy={isOpen && !address} // it opens once the address is found
         onPress={() => (visitor === undefined ? openAuthModal() : setIsOpen(true))}
         count={totalSats}

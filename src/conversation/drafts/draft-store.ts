@@ -158,7 +158,11 @@ export function discardDraft(key: string): DiscardedDraft {
   entries.set(key, emptied);
   tellEverybody();
   return {
-    restore: () => writeDraft(key, joinDrafts(draft, readDraftEntry(key).draft)),
+    restore() {
+      // Other windows hear of changes only, and one of them may be about to forget the same text.
+      keepOnDevice(key, undefined);
+      writeDraft(key, joinDrafts(draft, readDraftEntry(key).draft));
+    },
     forget() {
       if (entries.get(key) === emptied) writeDraft(key, EMPTY_DRAFT);
     },

@@ -1,8 +1,10 @@
 // @vitest-environment jsdom
 import { act, renderHook } from "@testing-library/react";
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
+import { nsecEncode } from "nostr-tools/nip19";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { accounts } from "@/identity/accounts/accounts";
+import { containsSecretKey } from "@/lib/identifier-patterns";
 import { inlineDraftKey, inlineDraftPrefix, parseInlineDraftKey } from "./draft-scopes";
 import {
   discardDraft,
@@ -73,13 +75,23 @@ it("sending removes the text that was sent and nothing else", () => {
   expect([storedBody(keyOf(ada)), storedBody(keyOf(ben))]).toEqual(["", "Ben's"]);
 });
 
-it("a secret key is never written to the device, not even with a wrong letter; the words around it are", () => {
-  const composer = open();
-  const text = "My key is\nnsec1qqqqBqqqq, is it not?";
-  write(composer, text);
-  expect(composer.current).toMatchObject({ draft: { body: text }, saved: true });
-  expect(storedBody(keyOf(ada))).toBe("My key is\n, is it not?");
-});
+const nsec = nsecEncode(ada.signer.key);
+it.each([
+  "nsec1qqqqBqqqq",
+  nsec,
+  nsec.toUpperCase(),
+  `${nsec.slice(0, 5)}\n${nsec.slice(5, 40)}\n${nsec.slice(40)}`,
+])(
+  "a secret key is never written to the device, however it stands there (%s); the words around it are",
+  (key) => {
+    const composer = open();
+    const text = `My key is\n${key}, is it not?`;
+    write(composer, text);
+    expect(composer.current).toMatchObject({ draft: { body: text }, saved: true });
+    expect(storedBody(keyOf(ada))).toBe("My key is\n, is it not?");
+    expect(containsSecretKey(text)).toBe(true);
+  },
+);
 
 it("a discarded text lies on the device until nobody can want it back", () => {
   const composer = open();

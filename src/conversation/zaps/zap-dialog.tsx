@@ -1,7 +1,8 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { use$ } from "applesauce-react/hooks/use-$";
 import { Copy, LoaderCircle, Wallet, Zap } from "lucide-react";
-import { type ReactNode, useId, useState } from "react";
+import { type ReactNode, useEffect, useId, useState } from "react";
+import { PROFILE_KIND } from "@/events/event-kinds";
 import { useSignerAccount } from "@/identity/accounts/use-signer-account";
 import { useDisplayName } from "@/identity/people/use-display-name";
 import type { ZapInvoice } from "@/identity/wallet/lnurl-pay";
@@ -11,6 +12,7 @@ import { hasWebLnProvider } from "@/identity/wallet/web-ln";
 import { formatUnixTime } from "@/lib/date-text";
 import { messageOf } from "@/lib/error-message";
 import { formatCount } from "@/lib/number-text";
+import { quickAddressLoader } from "@/nostr/loaders/event-loaders";
 import { Button } from "@/ui/controls/button";
 import {
   Dialog,
@@ -53,8 +55,17 @@ export function ZapDialog({ open, onOpenChange, event, lnurl }: ZapDialogProps) 
   );
 }
 
+/** A page may have been open for days, and what is sent to an address that somebody has left is lost. */
+function useNewestProfile(pubkey: string): void {
+  useEffect(() => {
+    const request = quickAddressLoader({ kind: PROFILE_KIND, pubkey, cache: false }).subscribe();
+    return () => request.unsubscribe();
+  }, [pubkey]);
+}
+
 function ZapForm({ event, lnurl, onClose }: { event: NostrEvent; lnurl: string; onClose: () => void }) {
   const { name } = useDisplayName(event.pubkey);
+  useNewestProfile(event.pubkey);
   const payInfo = useLnurlPayInfo(lnurl);
   const payment = useZapPayment(event, onClose);
   const { state } = payment;
@@ -84,7 +95,7 @@ function ZapForm({ event, lnurl, onClose }: { event: NostrEvent; lnurl: string; 
       {state.step === "connect-nwc" && <WalletConnector onDone={payment.backToInvoice} />}
       {state.step === "error" && (
         <>
-          <p role="alert" className="text-sm text-danger">
+          <p role="alert" className="line-clamp-6 text-sm text-danger">
             {state.error || "Something went wrong."}
           </p>
           <DialogFooter>
@@ -160,7 +171,8 @@ function AmountForm({ payInfo: { info, error }, payment, onCancel }: AmountFormP
   const [custom, setCustom] = useState("");
   const [message, setMessage] = useState("");
   const sats = amountOf(preset, custom);
-  const isValid = info?.allowsNostr && info.minSendable <= sats * 1000 && sats * 1000 <= info.maxSendable;
+  const isValid =
+    info?.allowsNostr && sats > 0 && info.minSendable <= sats * 1000 && sats * 1000 <= info.maxSendable;
   return (
     <form
       className="space-y-4"

@@ -2,12 +2,12 @@ import { expect, it } from "vitest";
 import { zapRefusal } from "./zap-recipient";
 
 it.each([
-  ["private", "visitor", true, true], // whoever is paid would publish what for
-  ["private", undefined, false, true],
-  ["signed-out", undefined, true, false],
-  ["own", "hiro", true, false],
-  ["no-address", "visitor", false, false],
-  [undefined, "visitor", true, false],
-])("refuses a payment as %s", (expected, visitor, mayHaveAddress, isPrivate) => {
-  expect(zapRefusal(visitor, "hiro", mayHaveAddress, isPrivate)).toBe(expected);
+  ["private", "visitor", undefined, true], // whoever is paid would publish what for
+  ["private", undefined, "no-address", true],
+  ["signed-out", undefined, undefined, false],
+  ["own", "hiro", "unread-profile", false],
+  ["no-address", "visitor", "no-address", false],
+  [undefined, "visitor", undefined, false],
+] as const)("refuses a payment as %s", (expected, visitor, missing, isPrivate) => {
+  expect(zapRefusal(visitor, "hiro", missing, isPrivate)).toBe(expected);
 });

@@ -28,6 +28,7 @@ const REFUSALS: Record<ZapRefusal, string> = {
   "signed-out": "Sign in to zap",
   own: "You can't zap yourself",
   "no-address": "Recipient has no lightning address",
+  "unread-profile": "The recipient's profile can't be read right now",
 };
 
 /** A button that opens the way to pay an event's author, or says why there is none. */

@@ -52,7 +52,7 @@ export function CreateAccountSteps({ draft, onDraft, onBack, onSignIn, onCreated
       await loginActions.nsec(text);
       // Another window may have chosen somebody else by now, whose profile and relays this would replace.
       await runnerOf(accounts.getAccountForPubkey(pubkey)).run(CreateAccount, name.trim());
-      toast({ title: "Account created", description: "Your profile and relay list have been published." });
+      toast({ title: "Account created", description: "Your profile and relay list are on their way." });
       onCreated();
     });
 

@@ -8,8 +8,8 @@ import { quickAddressLoader } from "@/nostr/loaders/event-loaders";
 import { fetchLnurlPayInfo } from "./lnurl-pay";
 import type { WalletService } from "./zap-standing";
 
-/** Services hardly ever change their keys. */
-const ANSWER_HOLDS_S = 86_400;
+/** Services hardly ever change their keys, but an address of one's own may lead to another service from one day to the next. */
+const ANSWER_HOLDS_S = 3600;
 const PATIENCE_MS = 15_000;
 
 /** A page may show receipts for many people, whose services are strangers' servers. */
@@ -22,16 +22,17 @@ export async function readWalletService(
   person: string,
   known: WalletService | undefined,
 ): Promise<WalletService> {
-  const address = lightningAddressOf(await findProfile(person)) ?? "";
+  // A receipt by a new key is often the first sign that somebody has moved, and the profile at hand an old one.
+  const address = lightningAddressOf(await findProfile(person, known !== undefined)) ?? "";
   const askedAt = unixNow();
   if (known?.address === address && askedAt - known.askedAt < ANSWER_HOLDS_S) return known;
   const key = address && (await inTurn(() => askForKey(address)));
   return { person, address, askedAt, keys: unique([...(key ? [key] : []), ...(known?.keys ?? [])]) };
 }
 
-async function findProfile(pubkey: string): Promise<Profile | undefined> {
+async function findProfile(pubkey: string, mayBeOld: boolean): Promise<Profile | undefined> {
   const held = () => eventStore.getReplaceable(PROFILE_KIND, pubkey);
-  if (!held())
+  if (mayBeOld || !held())
     await lastValueFrom(quickAddressLoader({ kind: PROFILE_KIND, pubkey }), { defaultValue: null });
   const event = held();
   if (!event) throw new Error("No profile was found.");

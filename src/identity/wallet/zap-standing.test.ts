@@ -1,5 +1,6 @@
 import "fake-indexeddb/auto";
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { EMPTY } from "rxjs";
 import { beforeEach, expect, it, vi } from "vitest";
 import { person } from "../../../world/people";
 import { sampleZapReceipt } from "../../events/discussion/sample-zap";
@@ -34,6 +35,7 @@ beforeEach(() => {
 /** A visit to a page: the device keeps what it stored, and the profiles are those of now. */
 async function visit(addresses: Record<string, string>) {
   vi.resetModules();
+  vi.doMock("@/nostr/loaders/event-loaders", () => ({ quickAddressLoader: () => EMPTY }));
   const { eventStore } = await import("@/nostr/event-store");
   for (const [name, lud16] of Object.entries(addresses))
     eventStore.add(person(name).sign({ kind: 0, content: JSON.stringify({ lud16 }) }));
@@ -88,6 +90,19 @@ it("goes on trusting the service that somebody had before, and asks nobody what 
   expect(await standings("a@ada.example")).toEqual(["confirmed", "unproven", "unproven"]);
   expect(await standings("a@next.example")).toEqual(["confirmed", "confirmed", "unproven"]);
   expect(await standings("a@next.example")).toEqual(["confirmed", "confirmed", "unproven"]);
+  expect(asked).toEqual(["ada.example", "next.example"]);
+});
+
+it("asks the next service of somebody who moves while the page is open", async () => {
+  services.set("ada.example", adasService).set("next.example", nextService);
+  const standing = await visit({ ada: "a@ada.example" });
+  const receipts = [adasService, nextService].map((key) => receiptFor(ada.pubkey, key));
+  const all = () => receipts.map((receipt) => standing(receipt, issue));
+  await expect.poll(all).toEqual(["confirmed", "unproven"]);
+  const { eventStore } = await import("@/nostr/event-store");
+  const content = JSON.stringify({ lud16: "a@next.example" });
+  eventStore.add(ada.sign({ kind: 0, content, created_at: Math.floor(Date.now() / 1000) + 1 }));
+  await expect.poll(all).toEqual(["confirmed", "confirmed"]);
   expect(asked).toEqual(["ada.example", "next.example"]);
 });
 

@@ -3,9 +3,12 @@ import { BehaviorSubject } from "rxjs";
 import { isPrivateEvent } from "@/device/private-repository-registry";
 import { sharedList } from "@/device/settings";
 import { getZapEntry, isPaidToAuthor, type Zapped } from "@/events/discussion/zap-events";
+import { PROFILE_KIND } from "@/events/event-kinds";
+import { lightningAddressOf, readProfile } from "@/events/profile";
 import { tagValue } from "@/events/tag-values";
 import { isRecord } from "@/lib/is-record";
 import { pageDrawn } from "@/lib/page-drawn";
+import { eventStore } from "@/nostr/event-store";
 
 // Anybody can write a receipt for a payment that was never made. What counts is the word of the wallet service that the
 // recipient names in their profile: it says which key it signs with. It belongs to a stranger, and learns who asks. So it
@@ -63,6 +66,7 @@ export function rememberWalletService(service: WalletService): void {
   walletServicesRead$.next(new Set(walletServicesRead$.value).add(person));
 }
 
+/** Being asked, or at rest. */
 const looked = new Set<string>();
 
 async function lookUp(person: string): Promise<void> {
@@ -71,7 +75,9 @@ async function lookUp(person: string): Promise<void> {
   try {
     await pageDrawn();
     const { readWalletService } = await import("./read-wallet-service");
-    rememberWalletService(await readWalletService(person, byPerson.get(person)));
+    const service = await readWalletService(person, byPerson.get(person));
+    looked.delete(person);
+    rememberWalletService(service);
   } catch (error) {
     console.warn("A wallet service can't be read, so its zaps aren't confirmed:", error);
     setTimeout(() => {
@@ -79,6 +85,13 @@ async function lookUp(person: string): Promise<void> {
       walletServicesRead$.next(walletServicesRead$.value);
     }, REST_MS);
   }
+}
+
+/** Whether somebody's profile names another address than the one that was asked. */
+function hasMoved(person: string): boolean {
+  const asked = byPerson.get(person);
+  const profile = asked && eventStore.getReplaceable(PROFILE_KIND, person);
+  return profile !== undefined && (lightningAddressOf(readProfile(profile)) ?? "") !== asked?.address;
 }
 
 /** "unread" while nobody knows what the recipient's wallet service says. */
@@ -89,7 +102,7 @@ export function zapStanding(receipt: NostrEvent, zapped: Zapped): ZapStanding {
   const recipient = tagValue(receipt, "p");
   if (!recipient || !getZapEntry(receipt) || !isPaidToAuthor(receipt, zapped)) return "unproven";
   if (byPerson.get(recipient)?.keys.includes(receipt.pubkey)) return "confirmed";
-  if (walletServicesRead$.value.has(recipient)) return "unproven";
+  if (walletServicesRead$.value.has(recipient) && !hasMoved(recipient)) return "unproven";
   // Nobody outside hears that something private was looked at.
   if (!isPrivateEvent(receipt)) void lookUp(recipient);
   return "unread";
