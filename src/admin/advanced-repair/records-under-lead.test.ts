@@ -63,7 +63,7 @@ test("of two who carried a repository on apart from each other, one joins the ot
   expect(names(authorisedMembersAt(joined.roleHistory, 500))).toBe("BC");
 });
 
-test("the lead is handed over, new lead first: nobody loses a role on the way, nor their past once the former lead is removed", () => {
+test("the lead is handed over twice, each time the new lead first: nobody loses a role, nor their past once a former lead is removed", () => {
   let events = [
     announcement(A, "M A 100 | m B 150 | m C 180"),
     announcement(B, "M A 150 | m B 150 | m C 180 defer"),
@@ -75,25 +75,27 @@ test("the lead is handed over, new lead first: nobody loses a role on the way, n
     );
   const replace = (author: string, rewrite: (own: NostrEvent) => string[][]) => {
     events = events.map((own) =>
-      own.pubkey === author
-        ? sampleEvent({ ...own, created_at: 1000, tags: [["d", "docs"], ...rewrite(own)] })
-        : own,
+      own.pubkey === author ? sampleEvent({ ...own, tags: [["d", "docs"], ...rewrite(own)] }) : own,
     );
   };
   const before = membersAt(A);
   expect(before).toEqual(["A", "AB", "ABC"]);
-  for (const author of [B, A, C]) {
-    replace(author, (own) => recordsUnderLead(own, B, repositoryOf(author, ...events), 1000));
-    for (const copy of [A, B]) {
-      expect(names(repositoryOf(copy, ...events).confirmedMaintainers)).toBe("ABC");
-      expect(membersAt(copy)).toEqual(before);
-    }
+  const steps: [author: string, lead: string, time: number][] = [
+    [B, B, 1000],
+    [A, B, 1001],
+    [C, C, 2000], // whose list still names the first lead
+    [B, C, 2001],
+    [A, C, 2002],
+  ];
+  for (const [author, lead, time] of steps) {
+    replace(author, (own) => recordsUnderLead(own, lead, repositoryOf(author, ...events), time));
+    const { confirmedMaintainers, leadResolution } = repositoryOf(lead, ...events);
+    expect([names(confirmedMaintainers), leadResolution.leadMaintainer]).toEqual(["ABC", lead]);
+    expect(membersAt(lead)).toEqual(before);
   }
-  expect(repositoryOf(C, ...events).leadResolution.leadMaintainer).toBe(B);
-
-  replace(B, (own) => buildRosterRoleTags(own, [B, C], B, 2000));
-  expect(names(repositoryOf(B, ...events).confirmedMaintainers)).toBe("BC");
-  expect(membersAt(B)).toEqual(before);
+  replace(C, (own) => buildRosterRoleTags(own, [C, A], C, 3000));
+  expect(names(repositoryOf(C, ...events).confirmedMaintainers)).toBe("AC");
+  expect(membersAt(C)).toEqual(before);
 });
 
 test("who has left isn't brought back by somebody who carries a repository on", () => {

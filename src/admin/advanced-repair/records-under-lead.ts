@@ -1,6 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { analyzeAnnouncementRoles, listedMaintainerPubkeys } from "@/events/authority/announcement-roles";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { resolveCopyOf } from "@/events/authority/resolve-repository";
 import {
   closeRoleRecordTag,
   isMaintainerRole,
@@ -8,7 +9,7 @@ import {
   roleKey,
   unlimitedRecord,
 } from "@/events/authority/role-record";
-import { standingRoles } from "@/events/authority/succession";
+import { otherLeads, standingRoles } from "@/events/authority/succession";
 import { buildRosterRoleTags } from "../membership/roster-role-tags";
 
 const tagOf = ({ role, subject, boundaries }: RoleRecord, ...more: readonly number[]): string[] => [
@@ -66,41 +67,84 @@ export function recordsUnderLead(
   const records = hasIndexedRoles
     ? roleRecords
     : listedMaintainerPubkeys(own).map((subject) => unlimitedRecord(own.pubkey, "m", subject));
-  const list = lead === own.pubkey ? takeOverList(records, lead, view, now) : records;
-  const former = records.find(
-    ({ role, subject, isOpenEnded }) => role === "M" && isOpenEnded && subject !== lead,
+  return lead === own.pubkey
+    ? recordsOfNewLead(own, records, view, now)
+    : recordsOfFollower(own, records, lead, view, now);
+}
+
+function recordsOfNewLead(
+  own: NostrEvent,
+  records: readonly RoleRecord[],
+  view: RepositoryView,
+  now: number,
+): string[][] {
+  const self = own.pubkey;
+  // Whom they name as the lead may have handed over long ago.
+  const present = otherLeads(view, self).find((pubkey) => view.confirmedMaintainers.includes(pubkey));
+  if (present === undefined) {
+    const list = takeOverList(records, self, view, now);
+    const former = leadBefore(self, records);
+    return former && isStanding(former.subject, view)
+      ? rewrite(own, list, self, openMaintainers(list), now)
+      : recordsInPlaceOf(former, list, self, self, view, now);
+  }
+  const copy = resolveCopyOf(view, present) ?? view;
+  // They may have come after others led: once these leave, nobody else could tell who decided then.
+  const leads = copy.roleHistory.resolvedRecords.filter(
+    ({ role, author, subject }) => role === "M" && author === present && subject !== self,
   );
-  const isFormerHere = standingRoles(view).some(
-    ({ event, authorCannotMaintain }) => event.pubkey === former?.subject && !authorCannotMaintain,
+  const members = takeOverList(records, self, copy, now).filter(
+    ({ role, subject }) => role !== "M" || subject === self,
   );
+  const list = [...members, ...leads];
+  return rewrite(own, list, self, openMaintainers(list), now);
+}
+
+function recordsOfFollower(
+  own: NostrEvent,
+  records: readonly RoleRecord[],
+  lead: string,
+  view: RepositoryView,
+  now: number,
+): string[][] {
+  const self = own.pubkey;
+  const former = leadBefore(lead, records);
   // Who led a copy apart from the new lead's, and joins it: of two who led at the same time, neither would count.
-  const isJoining = former?.subject === own.pubkey && !view.confirmedMaintainers.includes(lead);
-  if (!former || !isFormerHere || isJoining)
-    return recordsInPlaceOf(former, list, own.pubkey, lead, view, now);
-  const isNewLead = lead === own.pubkey;
-  const leads = isNewLead ? leadsToldBy(former.subject, lead, view) : [];
-  const kept = leads.length > 0 ? list.filter(({ role, subject }) => role !== "M" || subject === lead) : list;
-  // The new lead lists the former one. Others needn't: whom they list too, the lead couldn't remove alone.
-  const isListed = (record: RoleRecord) => record !== former || isNewLead || record.subject === own.pubkey;
-  const maintainers = [...kept, ...leads].filter(
-    (record) => isMaintainerRole(record.role) && record.isOpenEnded && isListed(record),
-  );
-  return buildRosterRoleTags(
-    { ...own, tags: [...kept, ...leads].map((record) => tagOf(record)) },
-    [lead, ...maintainers.map(({ subject }) => subject)],
-    lead,
-    now,
+  const isJoining = former?.subject === self && !view.confirmedMaintainers.includes(lead);
+  if (!former || !isStanding(former.subject, view) || isJoining)
+    return recordsInPlaceOf(former, records, self, lead, view, now);
+  // Whom others list as well, the lead couldn't remove alone.
+  const ofLead = standingRoles(view).find(({ event }) => event.pubkey === lead)?.listedMaintainers;
+  const isLeftToLead = (pubkey: string) => pubkey === former.subject || ofLead?.has(pubkey) === true;
+  const listed = openMaintainers(records).filter((pubkey) => pubkey === self || !isLeftToLead(pubkey));
+  return rewrite(own, records, lead, listed, now);
+}
+
+/** Whom the records name as the lead now, if it is somebody else than the next one. */
+function leadBefore(next: string, records: readonly RoleRecord[]): RoleRecord | undefined {
+  return records.find(({ role, subject, isOpenEnded }) => role === "M" && isOpenEnded && subject !== next);
+}
+
+function isStanding(pubkey: string, view: RepositoryView): boolean {
+  return standingRoles(view).some(
+    ({ event, authorCannotMaintain }) => event.pubkey === pubkey && !authorCannotMaintain,
   );
 }
 
-/**
- * Who led before somebody, by their own list. Whoever takes the lead from them may have come later: once the former lead
- * leaves, nobody else could tell who decided until then.
- */
-function leadsToldBy(former: string, lead: string, view: RepositoryView): RoleRecord[] {
-  return view.roleHistory.resolvedRecords.filter(
-    ({ role, author, subject }) => role === "M" && author === former && subject !== lead,
-  );
+function openMaintainers(records: readonly RoleRecord[]): string[] {
+  const open = records.filter(({ role, isOpenEnded }) => isMaintainerRole(role) && isOpenEnded);
+  return open.map(({ subject }) => subject);
+}
+
+function rewrite(
+  own: NostrEvent,
+  records: readonly RoleRecord[],
+  lead: string,
+  maintainers: readonly string[],
+  now: number,
+): string[][] {
+  const tags = records.map((record) => tagOf(record));
+  return buildRosterRoleTags({ ...own, tags }, [lead, ...maintainers], lead, now);
 }
 
 /**
