@@ -44,6 +44,7 @@ export const journeys: Journeys = {
       [ada.pubkey.toUpperCase(), () => profile.waitFor()],
       ["ada@people.example", () => profile.waitFor()],
       ["ada@hedges.bit", () => profile.waitFor()],
+      ["repos?q=hedgerow", () => pathEnds(/\/search\?q=hedgerow$/)], // an address of earlier days
       [naddrEncode(hedgerow), () => page.getByRole("link", { name: "LICENSE" }).waitFor()],
       [
         neventEncode({ id: comment.id }),

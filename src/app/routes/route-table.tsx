@@ -83,6 +83,7 @@ const ROUTES = createRoutesFromElements(
     <Route path="/relay/:relaySegment" element={<LazyPage part={relayPage} />} />
     <Route path="/coordinator/:coordinatorIdentifier" element={<LazyPage part={coordinatorPage} />} />
     <Route path="/provider/:providerIdentifier" element={<LazyPage part={providerPage} />} />
+    <Route path="/repos" element={<RepositoryPages />} />
     <Route path="/:nip19" element={<LazyPage part={identifierPage} />} />
     <Route path="/*" element={<RepositoryPages />} />
   </>,
