@@ -65,7 +65,7 @@ export const journeys: Journeys = {
       });
       await page.route(start, (route) => route.abort(), { times: 1 });
       await page.goto("/search?q=hedge#top");
-      await page.getByRole("searchbox", { name: "Search repositories" }).waitFor();
+      await page.getByRole("heading", { name: "Repository announcements" }).waitFor();
       assert.equal(documents, 2);
       assert.match(page.url(), /\/search\?q=hedge&brambleport-reload=start#top$/);
 
