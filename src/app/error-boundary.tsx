@@ -56,10 +56,10 @@ function ErrorPage({ error, onReset }: { error: unknown; onReset: () => void }) 
   const [copying, setCopying] = useState("Copy details");
   const copy = async () => {
     try {
-      await navigator.clipboard.writeText(`${message}\n\n${stack}`);
+      await navigator.clipboard.writeText([message, stack].join("\n\n"));
       setCopying("Copied");
     } catch {
-      setCopying("Couldn't copy: select them above");
+      setCopying("Couldn't copy: open and select them");
     }
   };
   return (
