@@ -22,5 +22,7 @@ it("makes a log of any length into parts that a browser can draw one by one, and
   const lines = parts.reverse().flatMap(({ text }) => text.slice(0, -1).split("\n"));
   expect(lines).toHaveLength(1252);
   expect(lines[1200]).toBe(`${"😀".repeat(5000)}… (line cut here)`);
+  const erased = lineOnTerminal(`${"x".repeat(9000)}${"\x1b[1K".repeat(4e6)}end`); // would take half a minute with blanks
+  expect(erased).toBe("end");
   expect(logPartsFromEnd("a\n\n").map(({ text }) => text)).toEqual(["a\n\n"]);
 });

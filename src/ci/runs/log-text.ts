@@ -31,8 +31,11 @@ function printLine(line: string): string {
     else if (move === "\b") column = Math.max(0, column - 1);
     else if (code === "G") column = Math.min(Math.max(1, Number(numbers) || 1) - 1, shown.length);
     else if (code === "K") {
-      if (numbers === "1" || numbers === "2") shown.fill(" ", 0, column);
       if (numbers !== "1") shown.length = column;
+      if (numbers === "1" || numbers === "2") {
+        shown.splice(0, column); // no blanks in its place: a log may erase a long line a million times
+        column = 0;
+      }
     }
     for (const letter of text) {
       if (column > LONGEST_LINE) break;
