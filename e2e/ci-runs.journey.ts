@@ -144,6 +144,29 @@ export const journeys: Journeys = {
       .waitFor();
   },
 
+  "what a CI service runs for a fork says nothing about the commits it was made from": async ({
+    world,
+    visitor,
+  }) => {
+    const results = world.graspServers[0]?.relay.stored.query([{ kinds: [9842] }]) ?? [];
+    const hasTag = (name: string, value: string) => (event: (typeof results)[number]) =>
+      event.tags.some((tag) => tag[0] === name && tag[1] === value);
+    const [failed] = results.filter(hasTag("conclusion", "failure")).filter(hasTag("o", "push"));
+    assert(failed);
+    const fork = `30617:${person("somebody").pubkey}:hedgerow`;
+    const changed: Record<string, string> = { a: fork, conclusion: "success", queued_at: String(now()) };
+    const tags = failed.tags.map(([name = "", value = "", ...rest]) => [
+      name,
+      changed[name] ?? value,
+      ...rest,
+    ]);
+    for (const { relay } of world.graspServers) relay.publish(ciCoordinator.sign({ kind: 9842, tags }));
+    const page = await visitor();
+    await page.goto(`/${ada.npub}/hedgerow/commits`);
+    const marks = page.getByRole("link", { name: /Open CI details$/ });
+    await marks.and(page.getByLabel("1 failed. Maintainer-directed.")).waitFor();
+  },
+
   "people on a phone come from a run to its commit, and by a link to the run as well": async ({
     world,
     visitor,

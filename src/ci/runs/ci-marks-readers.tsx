@@ -27,8 +27,8 @@ import { useRunsTrust } from "./use-runs-trust";
 
 /** Marks of commits lead to the checks on their pages. */
 export function CommitMarksReader({ ids, onMarks }: CiMarksReaderProps) {
-  const { basePath, itemRelays } = useRepoContext();
-  const runs = useCommitsCiRuns(ids, itemRelays.isPrivate ? undefined : itemRelays.repoRelayGroup);
+  const { repo, basePath, itemRelays } = useRepoContext();
+  const runs = useCommitsCiRuns(ids, repo, itemRelays.isPrivate ? undefined : itemRelays.repoRelayGroup);
   useMarks(runs, onMarks, (commitId, runs, trust) => (
     <CiStatusBadge runs={runs} trust={trust} to={`${commitUrl(basePath, commitId)}#checks`} />
   ));

@@ -9,10 +9,10 @@ import { useCommitsCiRuns, usePullRequestCiRuns } from "./use-ci-runs";
 import { useRunsTrust } from "./use-runs-trust";
 
 export function CommitChecks({ commitId }: { commitId: string }) {
-  const { itemRelays } = useRepoContext();
+  const { repo, itemRelays } = useRepoContext();
   const { key: visit, hash } = useLocation();
   const relays = itemRelays.isPrivate ? undefined : itemRelays.repoRelayGroup;
-  const runs = useCommitsCiRuns([commitId], relays)?.get(commitId);
+  const runs = useCommitsCiRuns([commitId], repo, relays)?.get(commitId);
   const trust = useRunsTrust(runs);
   // Whoever follows a link to the checks again finds them open again.
   return (

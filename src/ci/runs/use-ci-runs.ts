@@ -16,8 +16,9 @@ import {
   switchMap,
 } from "rxjs";
 import { loadRepositoryCiEvents } from "@/ci/ci-relay-queries";
+import { coordinatesBelongToRepo } from "@/events/authority/repository-coordinates";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { buildCiRuns, type CiRunGroup } from "@/events/ci/ci-run-groups";
+import { buildCiRuns, type CiRunGroup, getRunRepoCoords } from "@/events/ci/ci-run-groups";
 import { readServiceControls } from "@/events/ci/coordinator-records";
 import { CI_RESULT_KINDS, CI_SERVICE_REQUEST_KIND } from "@/events/event-kinds";
 import { groupBy } from "@/lib/group-by";
@@ -86,9 +87,20 @@ export function usePullRequestsCiRuns(rootIds: readonly string[]): RunsBySubject
   return useMemo(() => runs && groupBy(runs, ({ prRootId }) => prRootId), [runs]);
 }
 
+/**
+ * A commit is in every copy of a repository, and its runs elsewhere say little: other settings make them fail, or have them
+ * skipped. They are told of where there are no others.
+ */
+function preferOwnRuns(runs: readonly CiRunGroup[], repo: RepositoryView): readonly CiRunGroup[] {
+  const isOwn = (run: CiRunGroup) => coordinatesBelongToRepo(getRunRepoCoords(run), repo);
+  const commitsWithOwn = new Set(runs.filter(isOwn).map(({ commitId }) => commitId));
+  return runs.filter((run) => !commitsWithOwn.has(run.commitId) || isOwn(run));
+}
+
 /** The runs of commits, by their ids. Without relays only those that the store holds are shown. */
 export function useCommitsCiRuns(
   commitIds: readonly string[],
+  repo: RepositoryView,
   relays: LiveRelayGroup | undefined,
 ): RunsBySubject | undefined {
   const key = sortedUnique(commitIds).join();
@@ -103,7 +115,7 @@ export function useCommitsCiRuns(
     return () => loading.unsubscribe();
   }, [wanted$, relays]);
   const runs = use$(() => (key ? watchCiRuns({ "#c": key.split(",") }) : undefined), [key]);
-  return useMemo(() => runs && groupBy(runs, ({ commitId }) => commitId), [runs]);
+  return useMemo(() => runs && groupBy(preferOwnRuns(runs, repo), ({ commitId }) => commitId), [runs, repo]);
 }
 
 /** A history grows page by page, and relays join: no relay is asked twice for the same commit. */
@@ -127,13 +139,13 @@ type RunRepository = Pick<
 
 /** The CI services that the maintainers ever asked to work for the repository, as far as the store knows. */
 function watchRequestedServices({
-  selectedCoordinate,
+  confirmedMaintainerCoordinates,
   confirmedMaintainers,
 }: RunRepository): Observable<readonly string[]> {
   const requests = {
     kinds: [CI_SERVICE_REQUEST_KIND],
     authors: [...confirmedMaintainers],
-    "#a": [selectedCoordinate],
+    "#a": [...confirmedMaintainerCoordinates],
   };
   return watchStoredEvents(eventStore, [requests]).pipe(
     map((events) =>

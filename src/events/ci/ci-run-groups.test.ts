@@ -130,6 +130,17 @@ it.each<[string, string, string[][], string]>([
     "failure",
   ],
   [
+    "none in another repository",
+    "a",
+    [
+      ["a", `30617:${"f".repeat(64)}:fork`],
+      ["w", "ci"],
+      ["c", "1"],
+      ["r", main],
+    ],
+    "failure",
+  ],
+  [
     "none of a pull request",
     "a",
     [

@@ -163,11 +163,15 @@ export function splitRunsByCommit(
 /**
  * The runs that count: one that was repeated makes way for what came of it later. Only whoever signed a run can replace it,
  * and only for the same workflow, commit and branch or pull request: a success of anything else leaves a failure standing.
+ * So does one in another repository: anybody may have the same service run the same commit in a copy of their own.
  */
 export function latestAttempts(groups: readonly CiRunGroup[]): CiRunGroup[] {
   const latest = new Map<string, number>();
-  const subjectOf = ({ pubkey, workflowPath, commitId, prRootId, branchRef }: CiRunGroup) =>
-    JSON.stringify([pubkey, workflowPath, commitId, prRootId ?? branchRef]);
+  const subjectOf = (run: CiRunGroup) => {
+    const { pubkey, workflowPath, commitId, prRootId, branchRef } = run;
+    const repositories = getRunRepoCoords(run).toSorted();
+    return JSON.stringify([pubkey, repositories, workflowPath, commitId, prRootId ?? branchRef]);
+  };
   for (const group of groups) {
     const subject = subjectOf(group);
     latest.set(subject, Math.max(latest.get(subject) ?? 0, group.createdAt));
