@@ -1,5 +1,7 @@
 import { namedRequest, type RunRequest } from "@/ci/trust/run-request";
+import { coordinatesBelongToRepo } from "@/events/authority/repository-coordinates";
 import { type CiRunGroup, outcomeOf } from "@/events/ci/ci-run-groups";
+import { repositoriesOf } from "@/events/items/item-events";
 import { isHex64 } from "@/lib/identifier-patterns";
 import { useEventByPointer } from "@/nostr/use-event";
 import { useRepoContext } from "@/repo/repo-context";
@@ -15,5 +17,7 @@ export function useCiRequestEvent(run: CiRunGroup): RunRequest | undefined {
   } = outcome?.manualTriggerRef ?? outcome?.serviceRequestRef ?? {};
   const relays = [...(relay ? [relay] : []), ...repo.relays]; // of a private repository no others may hear of it
   const event = useEventByPointer(isHex64(id) ? { id, author, relays } : undefined);
-  return event && namedRequest(run, (named) => (named === event.id ? event : undefined));
+  // What somebody asked for in another repository has nothing to do with a run here.
+  if (!event || !coordinatesBelongToRepo(repositoriesOf(event), repo)) return undefined;
+  return namedRequest(run, (named) => (named === event.id ? event : undefined));
 }

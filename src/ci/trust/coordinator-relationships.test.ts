@@ -42,6 +42,7 @@ it.each([
   ["example", ["other", "git.example"], "subdomain"],
   ["digit.example", ["git.example"], undefined],
   ["git.example", [""], undefined],
+  ["113.77", ["203.0.113.77"], undefined], // browsers read it as 113.0.0.77
 ])("compares %s with %j", (domain, listed, expected) => {
   expect(matchRepositoryDomain(domain, listed).relationship).toBe(expected);
 });

@@ -16,6 +16,9 @@ export function normalizeDomain(domain: string): string {
   return domain.trim().toLowerCase().replace(/:.*$/s, "").replace(/\.$/, "");
 }
 
+/** The end of an IP address is no domain above it: browsers read it as another address. */
+const NUMBERS_PATTERN = /(?:^|\.)\d+$/;
+
 export type DomainMatch =
   { relationship: "exact" | "subdomain"; repositoryDomain: string } | { relationship?: undefined };
 
@@ -28,7 +31,7 @@ export function matchRepositoryDomain(domain: string, repositoryDomains: readonl
   const listed = repositoryDomains.map(normalizeDomain);
   if (own === "") return {};
   if (listed.includes(own)) return { relationship: "exact", repositoryDomain: own };
-  const below = listed.find((other) => other.endsWith(`.${own}`));
+  const below = NUMBERS_PATTERN.test(own) ? undefined : listed.find((other) => other.endsWith(`.${own}`));
   return below ? { relationship: "subdomain", repositoryDomain: below } : {};
 }
 
