@@ -173,6 +173,17 @@ export const journeys: Journeys = {
     await send.scrollIntoViewIfNeeded();
     await expectInView(dialog.getByText("This goes to"));
     await warning.waitFor({ state: "hidden" });
+
+    const stop = ada.sign({
+      kind: 9844,
+      created_at: now + 1,
+      tags: [
+        ["a", hedgerow],
+        ["p", ciCoordinator.pubkey],
+      ],
+    });
+    for (const { relay } of world.graspServers) relay.publish(stop);
+    await expectInView(dialog.getByText("Maintainers no longer ask this service to work here."));
   },
 
   "secrets that are being typed stay while the CI service falls silent, and reach it once it is back":

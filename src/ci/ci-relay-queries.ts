@@ -114,11 +114,11 @@ export function loadCoordinatorStatusAndControlEvents(
   const statuses = repositories.map((coordinate) =>
     chunk(`status:${coordinate}`, { kinds: [CI_REPOSITORY_STATUS_KIND], "#a": [coordinate] }),
   );
-  const controls = sortedUnique(selectedCoordinate === undefined ? [] : maintainers).map((maintainer) => ({
-    ...chunk(`control:${maintainer}`, {
+  const controls = sortedUnique(maintainers).map((maintainer) => ({
+    ...chunk(`control:${maintainer} ${repositories}`, {
       kinds: SERVICE_CONTROL_KINDS,
       authors: [maintainer],
-      "#a": selectedCoordinate && [selectedCoordinate],
+      "#a": repositories,
     }),
     allPages: true, // a request from long ago may still hold
   }));

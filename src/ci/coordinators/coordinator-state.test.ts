@@ -10,7 +10,8 @@ const [ada, bob, loom, mill] = ["a", "b", "c", "d"].map((digit) => digit.repeat(
   string,
 ];
 const tools = `30617:${ada}:tools` as const;
-const repository = { coordinates: [tools], selectedCoordinate: tools, maintainers: [ada, bob] };
+const toolsOfBob = `30617:${bob}:tools` as const;
+const repository = { coordinates: [tools, toolsOfBob], selectedCoordinate: tools, maintainers: [ada, bob] };
 const NOW = 2000;
 
 const record = (kind: number, pubkey: string, created_at: number, lasts: number, ...tags: string[][]) =>
@@ -24,13 +25,20 @@ const advertise = (who: string, at = 1900) =>
 const offer = (who: string, ...target: string[]) => record(19844, who, 1900, 600, target);
 const act = (who: string, lasts = 600) =>
   record(39844, who, 1900, lasts, ["d", tools], ["a", tools], ["s", "acting"], ...runners);
-const control = (kind: number, by: string, coordinator: string, created_at: number, id?: string) =>
+const control = (
+  kind: number,
+  by: string,
+  coordinator: string,
+  created_at: number,
+  id?: string,
+  copy = tools,
+) =>
   sampleEvent({
     kind,
     pubkey: by,
     created_at,
     tags: [
-      ["a", tools],
+      ["a", copy],
       ["p", coordinator],
     ],
     ...(id && { id }),
@@ -54,6 +62,12 @@ it.each<[string, NostrEvent[], string[]]>([
 it.each<[string, NostrEvent[], string[], string[]]>([
   ["a request", [control(9843, ada, loom, 10)], [loom], []],
   ["another maintainer's stop", [control(9843, ada, loom, 10), control(9844, bob, loom, 11)], [], [loom]],
+  [
+    "a stop under another address of the repository",
+    [control(9843, ada, loom, 10), control(9844, bob, loom, 11, undefined, toolsOfBob)],
+    [],
+    [loom],
+  ],
   ["only a stop", [control(9844, ada, loom, 10)], [], []],
   ["a stranger's request", [control(9843, mill, loom, 10)], [], []],
   [

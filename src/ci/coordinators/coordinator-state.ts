@@ -78,7 +78,9 @@ export function findRepositoryCoordinators(
   const serviceControls = readServiceControls(events)
     .filter(
       (control) =>
-        maintainers.includes(control.pubkey) && control.repositoryCoordinate === selectedCoordinate,
+        maintainers.includes(control.pubkey) &&
+        control.repositoryCoordinate !== undefined &&
+        coordinates.includes(control.repositoryCoordinate),
     )
     .sort((a, b) => compareEventsByTime(b.event, a.event));
   const current = new Map<string, CiServiceControl>();

@@ -94,7 +94,8 @@ function ServiceRequestButton({
       () =>
         actionRunner.run(sendCiServiceControlAction, {
           isRequest,
-          repoCoordinate: repo.selectedCoordinate,
+          // It is asked under one of the repository's addresses, and told to stop under the same.
+          repoCoordinate: (!isRequest && latest.repositoryCoordinate) || repo.selectedCoordinate,
           coordinatorPubkey,
           relayHint: firstLinkRelay(repo.relays),
           latest,

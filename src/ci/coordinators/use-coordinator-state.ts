@@ -80,7 +80,7 @@ function filtersFor({ coordinates, selectedCoordinate: selected, maintainers }: 
     ...(selected === undefined ? [] : [{ ...readiness, "#a": [selected] }]),
     ...(owner === undefined ? [] : [{ ...readiness, "#p": [owner] }]),
     ...(coordinates.length > 0 ? [{ kinds: [CI_REPOSITORY_STATUS_KIND], "#a": [...coordinates] }] : []),
-    ...(selected !== undefined && maintainers.length > 0 ? [{ ...controls, "#a": [selected] }] : []),
+    ...(coordinates.length > 0 && maintainers.length > 0 ? [{ ...controls, "#a": [...coordinates] }] : []),
   ];
 }
 

@@ -2,11 +2,7 @@ import { buildUserPath } from "@/links/person-identifier";
 import { CoordinatorChip } from "../coordinators/coordinator-chip";
 import { WarningNotice } from "../coordinators/warning-notice";
 import { resolveServiceTrust } from "../trust/run-trust";
-import {
-  type CiTrustResolution,
-  type CiTrustResolutionSet,
-  ciTrustRank,
-} from "../trust/trust-classification";
+import type { CiTrustResolution, CiTrustResolutionSet } from "../trust/trust-classification";
 
 /**
  * Whose service gets the secrets. Anybody can call theirs like the project's own, and claim to work for it: where nothing
@@ -30,12 +26,12 @@ export function SecretRecipient({ pubkey, trust }: { pubkey: string; trust: CiTr
 }
 
 function doubtAbout(resolution: CiTrustResolution): string | undefined {
-  const isSettled = resolution.phase === "settled";
-  // That people whom one follows have used it elsewhere is no word from this project.
-  const isVouchedFor =
-    isSettled && ciTrustRank(resolution.classification) <= ciTrustRank("operationally-associated");
-  if (isVouchedFor) return undefined;
-  return isSettled && resolution.coverage === "complete"
+  const evidence = resolution.phase === "settled" ? resolution.evidence : [];
+  // What was once, or is so for people whom one follows, is no word from this project today.
+  if (evidence.some(({ scope }) => scope === "current")) return undefined;
+  if (evidence.some(({ kind }) => kind === "historical-maintainer-request"))
+    return "Maintainers no longer ask this service to work here.";
+  return resolution.phase === "settled" && resolution.coverage === "complete"
     ? "No maintainer has asked this service to work here."
     : "It isn't known whether a maintainer has asked this service to work here.";
 }

@@ -96,8 +96,8 @@ function wasServiceRequestedBeforeRun(
   serviceControls: readonly CiServiceControl[],
   named: NostrEvent | undefined,
 ): boolean {
-  const start = startOf(run);
-  if (start === undefined) return named !== undefined;
+  const start = startOf(run) ?? (named && run.createdAt);
+  if (start === undefined) return false;
   const earlier = serviceControls.filter(
     ({ coordinatorPubkey, event }) => coordinatorPubkey === run.pubkey && event.created_at <= start,
   );

@@ -172,12 +172,26 @@ describe("a run counts as asked for", () => {
     expect(ciTrustResolutionLabel(other)).toBe("No known context");
   });
 
-  it("not under a request that was taken back before, whatever it names", () => {
-    const run = runWith(began, service(request));
-    const controls = readServiceControls([stop(60)]);
-    const trust = resolveRunTrust(trustSet(run, [request]), run, repo, controls);
-    expect(ciTrustResolutionLabel(trust)).toBe("No known context");
-  });
+  it.each([[[began]], [[began, service(request)]], [[service(request)]]])(
+    "not under a request that was taken back before, with %j",
+    (tags) => {
+      const run = runWith(...tags);
+      const serviceControls = readServiceControls([request, stop(60)]);
+      const { requests } = trustSet(run, [request]);
+      const relationships = buildCoordinatorRelationships({
+        runs: [run],
+        repo,
+        requests,
+        serviceControls,
+        currentlyRequested: [],
+        previouslyRequested: [coordinator],
+      });
+      const earlier = coordinatorRelationshipEvidence(relationships.get(coordinator));
+      const trust = resolveRunTrust(trustSet(run, [request], earlier), run, repo, serviceControls);
+      expect(ciTrustResolutionLabel(trust)).toBe("No known context");
+      expect(trust).toMatchObject({ evidence: [{ summary: "Earlier maintainer direction" }] });
+    },
+  );
 });
 
 it("lets a coordinator vouch for the jobs it accepted, never as a maintainer would", () => {

@@ -13,7 +13,7 @@ import {
 
 /**
  * What is known of the run's coordinator with regard to this run: that it is asked for its service today says nothing
- * about a run from before.
+ * about a run from before, nor that it was once about a run after the maintainers had stopped it.
  */
 export function resolveRunTrust(
   set: CiTrustResolutionSet | undefined,
@@ -23,10 +23,19 @@ export function resolveRunTrust(
 ): CiTrustResolution {
   const coordinator = resolveServiceTrust(set, run.pubkey);
   if (!set || coordinator.phase === "loading") return coordinator;
-  const others = coordinator.evidence.filter(({ kind }) => kind !== "maintainer-request");
+  const others = coordinator.evidence
+    .filter(({ kind }) => kind !== "maintainer-request")
+    .map((evidence) =>
+      evidence.kind === "historical-maintainer-request" ? withoutWeight(evidence) : evidence,
+    );
   const request = maintainerRequestBehind(run, repo, { requests: set.requests, serviceControls });
   const evidence = request ? [directionBy(request), ...others] : others;
   return settleCiTrustResolution(evidence, coordinator.coverage);
+}
+
+/** People can read it, and it speaks for nothing. */
+function withoutWeight(evidence: CiTrustEvidence): CiTrustEvidence {
+  return { ...evidence, classification: "no-known-context" };
 }
 
 /** What is known of a service whatever it runs: that it was asked for single runs says nothing about anything else. */
