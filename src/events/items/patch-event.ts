@@ -50,6 +50,7 @@ function readPatch(event: NostrEvent): PatchEvent {
   const named = itemsOf(event);
   const answered = event.tags.find(([name, , , marker]) => name === "e" && marker === "reply")?.[1];
   const patchNumber = getPatchNumber(event);
+  const patchDiff = extractPatchDiff(event.content);
   return {
     event,
     id: event.id,
@@ -57,11 +58,12 @@ function readPatch(event: NostrEvent): PatchEvent {
     createdAt: event.created_at,
     subject: getPatchTitle(event),
     body: getPatchDescription(event),
-    patchDiff: extractPatchDiff(event.content),
+    patchDiff,
     repoCoords: repositoriesOf(event),
     labels: [...marks].filter((mark) => !PATCH_STRUCTURE_TAGS.has(mark)),
     isRootRevision: PATCH_REVISION_MARKS.some((mark) => marks.has(mark)),
-    isCoverLetter: marks.has("cover-letter") || patchNumber?.number === 0,
+    // Pages leave cover letters out: one with a diff would bring in what nobody saw.
+    isCoverLetter: patchDiff === "" && (marks.has("cover-letter") || patchNumber?.number === 0),
     patchNumber,
     commitId: tagValue(event, "commit") || undefined,
     parentCommitId:

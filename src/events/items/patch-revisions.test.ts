@@ -158,3 +158,10 @@ test("two patches of one second stand in the same order, whichever arrived first
   const patches = [patch("1"), patch("3", "1", { at: 5 }), patch("2", "1", { at: 5 })];
   expect(seriesOf(patches)).toEqual(seriesOf(patches.toReversed()));
 });
+
+test("what changes files is no cover letter, whatever it calls itself", () => {
+  const letter = { kind: PATCH_KIND, tags: [["t", "cover-letter"]] };
+  const contents = ["What this is about", "diff --git a/x b/x\nold mode 100644\nnew mode 100755"];
+  const letters = contents.map((content) => patchEvent(sampleEvent({ ...letter, content })));
+  expect(letters.map(({ isCoverLetter }) => isCoverLetter)).toEqual([true, false]);
+});

@@ -20,6 +20,7 @@ import { ClaimedStartNotice } from "./claimed-start-notice";
 import { CommitSubPage } from "./commit-sub-page";
 import { CommitsTab } from "./commits-tab";
 import { ConversationTab } from "./conversation-tab";
+import { EncodedMailNotice } from "./encoded-mail-notice";
 import { FilesTab } from "./files-tab";
 import { MissingPatchesNotice } from "./missing-patches-notice";
 import { NewVersionNotice } from "./new-version-notice";
@@ -107,6 +108,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
       <PrTabs {...shared} tab={tab} />
       {targetBranch && <TargetBranchNotice branch={targetBranch} target={code.target} />}
       <MissingPatchesNotice pr={pr} />
+      <EncodedMailNotice series={code.newest.series} />
       {code.mergeBase.isClaimed && <ClaimedStartNotice mergeBase={code.mergeBase} />}
       {stacks && <PrStackBanner stacks={stacks} prId={id} />}
       {page.isForeign && <ForeignItemBanner item={pr} itemLabel={isPatch ? "patch" : "pull request"} />}

@@ -11,7 +11,7 @@ import { type FullTree, SUBMODULE_MODE } from "@/git/objects/tree-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { workInSlices } from "@/lib/hand-back-thread";
 import { applyPatch, filesOfTree, type PatchConflict } from "./apply-patch";
-import { patchedFiles } from "./patched-files";
+import { isEncodedMail, patchedFiles } from "./patched-files";
 
 /** The files that the next patch of a series applies to. */
 export interface SeriesFiles {
@@ -64,7 +64,7 @@ export interface RebuiltCommit {
 
 /** Why a patch gives no commit. */
 export type RebuildProblem =
-  | { problem: "no-commit-id" | "no-diff" | "no-author" }
+  | { problem: "no-commit-id" | "no-diff" | "no-author" | "encoded" }
   | { problem: "conflicts"; conflicts: readonly (PatchConflict | PathConflict)[] };
 
 /** Makes the commit of a patch anew, and puts its changes into the files. The committer is the patch's own by default. */
@@ -75,6 +75,7 @@ export function* rebuildCommit(
 ): Generator<void, RebuiltCommit | RebuildProblem> {
   const { commitId: claimed } = patch;
   if (!claimed) return { problem: "no-commit-id" };
+  if (isEncodedMail(patch)) return { problem: "encoded" };
   if (!patch.patchDiff) return { problem: "no-diff" };
   const { changes, blobs, conflicts } = yield* applyPatch(
     filesOfTree(files.tree),

@@ -20,6 +20,8 @@ function describeProblem(problem: RebuildProblem): string {
       return "No commit ID tag on this patch";
     case "no-diff":
       return "No diff content in patch";
+    case "encoded":
+      return "Encoded mail — git may read it otherwise";
     case "no-author":
       return "No author tag — cannot reconstruct commit object";
     case "conflicts": {

@@ -59,6 +59,8 @@ function describeProblem(problem: RebuildProblem, patchIndex: number, place: Pla
       return { reason: `${name} has no commit ID tag`, conflicts: [] };
     case "no-diff":
       return { reason: `${name} has no diff content`, conflicts: [] };
+    case "encoded":
+      return { reason: `${name} is an encoded mail, which git may read otherwise`, conflicts: [] };
     case "no-author":
       return { reason: `${name} has no author tag — cannot reconstruct commit`, conflicts: [] };
     case "conflicts":

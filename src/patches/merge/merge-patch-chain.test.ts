@@ -157,6 +157,25 @@ test("a series for a commit of its author's own is put on the tip only where the
   expect(await applyTo("two-sections")).toMatchObject({ conflicts: [{ path: "config" }] });
 });
 
+test("a mail in which only git would find another change isn't merged", async () => {
+  const [mail] = await patchMails(server.repository, "main..one");
+  if (!mail) throw new Error("git wrote no patch");
+  const [name, change] = ["a/c.txt b/c.txt", "@@ -1 +1,2 @@=0A c=0A+more"];
+  const hidden = `diff --git ${name}=0A--- a/c.txt=0A+++ b/c.txt=0A${change}`;
+  const content = mail.content
+    .replace("\nSubject: ", "\nContent-Transfer-Encoding:\n quoted-printable\nSubject: ")
+    .replace("\n---\n", `\n---\n${hidden}\n`);
+  const work = join(server.folder, "encoded");
+  await git(server.folder, ["clone", "-q", "-b", "main", server.repository, work]);
+  await git(work, ["am", "-q"], { input: `${content}\n` });
+  expect(await git(work, ["show", "--format=", "--name-only"])).toContain("c.txt");
+
+  const patches = publish([{ content, tags: mail.tags }]);
+  const targetHead = await server.idOf("main");
+  const applied = await applyPatchChainToTip(pool, { patches, targetHead, committer: maintainer }, signal);
+  expect(applied).toMatchObject({ reason: expect.stringContaining("encoded mail") });
+});
+
 test("several commits in one patch are refused where one moves what another has changed", async () => {
   const [first] = await patchMails(server.repository, "main..one");
   const [last] = await patchMails(server.repository, "main..moved");
