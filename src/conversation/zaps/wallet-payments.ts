@@ -93,7 +93,8 @@ function settle(payment: WalletPayment, outcome: PaymentOutcome): void {
   if (!payments.value.some((each) => keyOf(each) === key && each.outcome === undefined)) return;
   payments.next(payments.value.map((each) => (keyOf(each) === key ? { ...each, outcome } : each)));
   if (outcome === "paid") tellPaid(payment);
-  else if (outcome === "expired") toast({ title: "Was it paid?", description: NEVER_ANSWERED });
+  else if (outcome === "expired")
+    toast({ title: "Was it paid?", description: NEVER_ANSWERED, duration: Number.POSITIVE_INFINITY });
   else
     toast({
       title: payment.way === "webln" ? "WebLN payment failed" : "Wallet payment failed",

@@ -1,6 +1,7 @@
 import { bech32 } from "@scure/base";
 import { type ParsedInvoice, parseBolt11 } from "applesauce-common/helpers/bolt11";
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { anyAbortSignal } from "@/lib/abort-signals";
 import { isHex64 } from "@/lib/identifier-patterns";
 import { parseUrl } from "@/lib/url-text";
 
@@ -18,8 +19,13 @@ export interface LnurlPayInfo {
 const LEAST = 1000;
 const MOST = 100_000_000_000;
 
+const SERVICE_ANSWERS_MS = 30_000;
+
 async function requestJson(url: URL, failure: string, signal: AbortSignal): Promise<Map<string, unknown>> {
-  const response = await fetch(url, { signal });
+  const late = AbortSignal.timeout(SERVICE_ANSWERS_MS);
+  const response = await fetch(url, { signal: anyAbortSignal([signal, late]) }).catch((error: unknown) => {
+    throw late.aborted ? new Error(`${failure}: the server doesn't answer`) : error;
+  });
   if (!response.ok) throw new Error(`${failure}: ${response.statusText || response.status}`);
   const answer: unknown = await response.json();
   return new Map(typeof answer === "object" && answer !== null ? Object.entries(answer) : []);
