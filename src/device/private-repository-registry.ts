@@ -2,7 +2,6 @@ import { type NostrEvent, verifyEvent } from "applesauce-core/helpers/event";
 import { BehaviorSubject } from "rxjs";
 import {
   announcementCoordinate,
-  decodeRepoCoordinate,
   type RepoCoordinate,
   repoCoordinate,
   toRepoCoordinate,
@@ -140,12 +139,9 @@ export function isPrivateCoordinate(coordinate: RepoCoordinate): boolean {
   return coordinates.has(coordinate);
 }
 
-/** Who has a private repository of this name, or may have one. */
-export function privateRepositoryOwners(identifier: string): string[] {
-  return [...coordinates, ...presumedRelays.keys()].flatMap((coordinate) => {
-    const repository = decodeRepoCoordinate(coordinate);
-    return repository?.identifier === identifier ? repository.pubkey : [];
-  });
+/** Of all repositories that are private, or may be. */
+export function privateCoordinates(): RepoCoordinate[] {
+  return [...coordinates, ...presumedRelays.keys()];
 }
 
 export function markPrivateCoordinate(coordinate: RepoCoordinate): void {

@@ -55,6 +55,12 @@ it("leaves a public repository reachable that happens to have the same name", ()
   const filters = [{ kinds: [30617], "#d": ["notes"] }];
   eventStore.add(ben.sign({ kind: 30617, tags: [["d", "notes"]] }));
   expect(withoutPrivateFilters("wss://public.example", filters)).toEqual(filters);
+
+  const ofBoth = { kinds: [30617], authors: [ada.pubkey, ben.pubkey] }; // as look-ups that are sent together
+  expect(withoutPrivateFilters("wss://public.example", [{ ...ofBoth, "#d": ["notes", "garden"] }])).toEqual([
+    { ...ofBoth, "#d": ["garden"] },
+    { ...ofBoth, authors: [ben.pubkey], "#d": ["notes"] },
+  ]);
 });
 
 it("tells one private service nothing of another's repositories", () => {

@@ -1,15 +1,10 @@
 import type { Filter } from "applesauce-core/helpers/filter";
-import {
-  isPrivateEvent,
-  isPrivateRelay,
-  privateRepositoryOwners,
-  wasEverPrivate,
-} from "@/device/private-repository-registry";
+import { isPrivateEvent, isPrivateRelay, wasEverPrivate } from "@/device/private-repository-registry";
 import { parseCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { normalizeRelayUrl } from "@/lib/relay-url";
 import { eventStore } from "./event-store";
-import { isPresumedPrivate, undecidedOwners, whereToAsk } from "./where-to-ask";
+import { isPresumedPrivate, ownersToConceal, whereToAsk } from "./where-to-ask";
 
 type Tests = [field: keyof Filter, isOpen: (value: string) => boolean][];
 
@@ -27,7 +22,10 @@ export function withoutPrivateFilters(relayUrl: string, filters: Filter[]): Filt
     ];
     return filters.flatMap((filter) => openPartOf(filter, tests) ?? []);
   }
-  return filters.flatMap((filter) => [publicPartOf(filter) ?? [], withoutPresumedNames(filter) ?? []].flat());
+  return filters.flatMap((filter) => {
+    const open = publicPartOf(filter);
+    return [open ? withoutPrivateNames(open) : [], withoutPresumedNames(filter) ?? []].flat();
+  });
 }
 
 /** Where nobody knows the relays of a private repository, each private one may be its own. */
@@ -62,7 +60,6 @@ function publicPartOf(filter: Filter): Filter | undefined {
     ["#q", isPublicId],
     ["#a", isPublicAddress],
     ["#A", isPublicAddress],
-    ["#d", (identifier) => isPublicName(identifier, filter)],
   ]);
 }
 
@@ -79,17 +76,28 @@ function openPartOf(filter: Filter, tests: Tests): Filter | undefined {
   return allowed;
 }
 
-/** A name alone may as well be meant for a public repository; it is once one of that name is known. */
-function isPublicName(identifier: string, { kinds, authors }: Filter): boolean {
+/** Names and people that are asked for together may each be known in public, and not the one as the other's. */
+function withoutPrivateNames(filter: Filter): Filter[] {
+  const { kinds, authors, "#d": names = [] } = filter;
   const asksForRepositories =
     !kinds || kinds.includes(REPO_ANNOUNCEMENT_KIND) || kinds.includes(REPO_STATE_KIND);
-  if (!asksForRepositories) return true;
-  const owners = [...privateRepositoryOwners(identifier), ...undecidedOwners(identifier)];
-  if (!owners.some((owner) => !authors || authors.includes(owner))) return true;
-  const announcements = eventStore.getByFilters({
-    kinds: [REPO_ANNOUNCEMENT_KIND],
-    "#d": [identifier],
-    ...(authors && { authors }),
-  });
+  const concealed = new Map(asksForRepositories ? names.map((name) => [name, ownersToConceal(name)]) : []);
+  const isOpen = (name: string) => !concealed.get(name)?.some((owner) => !authors || authors.includes(owner));
+  const openNames = names.filter(isOpen);
+  if (openNames.length === names.length) return [filter];
+  const others = names
+    .filter((name) => !isOpen(name))
+    .flatMap((name) => {
+      const ofName = { ...filter, "#d": [name] };
+      if (!authors) return isKnownInPublic(name) ? ofName : [];
+      const openAuthors = authors.filter((author) => !concealed.get(name)?.includes(author));
+      return openAuthors.length > 0 ? { ...ofName, authors: openAuthors } : [];
+    });
+  return openNames.length > 0 ? [{ ...filter, "#d": openNames }, ...others] : others;
+}
+
+/** A name alone may as well be meant for a public repository; it is once one of that name is known. */
+function isKnownInPublic(identifier: string): boolean {
+  const announcements = eventStore.getByFilters({ kinds: [REPO_ANNOUNCEMENT_KIND], "#d": [identifier] });
   return !announcements.every(isPrivateEvent);
 }

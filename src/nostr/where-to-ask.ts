@@ -11,6 +11,7 @@ import {
   isPrivateEventId,
   isPrivateRelay,
   isPrivateService,
+  privateCoordinates,
 } from "@/device/private-repository-registry";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { decodeRepoCoordinate, repoCoordinate } from "@/events/coordinates";
@@ -36,9 +37,9 @@ export function whereToAsk(wanted: Wanted): PlacesToAsk {
   if (wanted.kind !== REPO_ANNOUNCEMENT_KIND && wanted.kind !== REPO_STATE_KIND) return "anywhere";
   const coordinate = repoCoordinate(wanted.pubkey, wanted.identifier ?? "");
   if (isPrivateCoordinate(coordinate)) return getPrivateCoordinateRelays(coordinate) ?? [];
-  const presumed = getPresumedPrivateRelays(coordinate);
-  if (presumed && !isAnnouncedInPublic(wanted.pubkey, wanted.identifier)) return presumed;
-  return undecided$.value.some((hold) => hold.coordinate === coordinate) ? "undecided" : "anywhere";
+  const isUndecided = undecided$.value.some((hold) => hold.coordinate === coordinate);
+  const places = getPresumedPrivateRelays(coordinate) ?? (isUndecided ? "undecided" : "anywhere");
+  return places !== "anywhere" && isAnnouncedInPublic(wanted.pubkey, wanted.identifier) ? "anywhere" : places;
 }
 
 /** A private service may hold copies of public announcements, but also private ones that don't say so. */
@@ -94,10 +95,14 @@ export function holdBack(coordinate: RepoCoordinate): () => void {
   return () => undecided$.next(undecided$.value.filter((other) => other !== hold));
 }
 
-/** Whose repositories of this name are undecided. */
-export function undecidedOwners(identifier: string): string[] {
-  return undecided$.value.flatMap(({ coordinate }) => {
+/** Of whose repositories of this name public relays must not hear. */
+export function ownersToConceal(identifier: string): string[] {
+  const undecided = undecided$.value.map(({ coordinate }) => coordinate);
+  return [...privateCoordinates(), ...undecided].flatMap((coordinate) => {
     const repository = decodeRepoCoordinate(coordinate);
-    return repository?.identifier === identifier ? repository.pubkey : [];
+    if (repository?.identifier !== identifier) return [];
+    return whereToAsk({ kind: REPO_ANNOUNCEMENT_KIND, ...repository }) === "anywhere"
+      ? []
+      : repository.pubkey;
   });
 }

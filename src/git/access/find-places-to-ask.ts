@@ -1,3 +1,4 @@
+import type { Filter } from "applesauce-core/helpers/filter";
 import { filter, firstValueFrom, from, map, type Observable, of, startWith, switchMap } from "rxjs";
 import { isPrivateRelay } from "@/device/private-repository-registry";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
@@ -6,14 +7,17 @@ import { isDoneWithin } from "@/lib/done-within";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
 import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
+import { relayPool } from "@/nostr/relay-pool";
+import { queryRelayToCompletion } from "@/nostr/subscriptions/query-to-completion";
 import { type PlacesToAsk, type Wanted, whereToAsk } from "@/nostr/where-to-ask";
-import { admitPrivateServices, privateReader$ } from "./private-reader";
+import { admitPrivateServices, type PrivateReader, privateReader$ } from "./private-reader";
 import { isPrivateGitService } from "./private-service-detection";
 
 /** A relay that doesn't answer must not hold up for long what others may have. */
 const LONGEST_CHECK_MS = 2000;
 /** A signer may be asked for the list of private relays, and never answer. */
 const LONGEST_LIST_READING_MS = 5000;
+const LONGEST_SILENCE_MS = 8000;
 
 /**
  * Where something may be asked for that a link leads to. The link may name private services which this device has
@@ -32,16 +36,45 @@ export function findPlacesToAsk(wanted: Wanted): Observable<PlacesToAsk> {
       const places = whereToAsk(wanted);
       if (typeof places === "string") return of(places);
       return privateReader$.pipe(
-        map((reader) => {
-          if (!reader) return "undecided";
+        switchMap((reader) => {
+          if (!reader) return of("undecided" as const);
           const newOnes = places.filter((relay) => !isPrivateRelay(relay));
-          if (reader.account) admitPrivateServices(reader, newOnes);
-          return places;
+          if (!reader.account || newOnes.length === 0) return of(places);
+          return from(ownServicesHolding(wanted, reader)).pipe(
+            map((own) => {
+              if (own.length > 0) return own;
+              admitPrivateServices(reader, newOnes);
+              return places;
+            }),
+          );
         }),
       );
     }),
     startWith("undecided" as const),
   );
+}
+
+/**
+ * Anybody may have written the link, to learn who reads what: the services that it names are asked for nothing that the
+ * person's own have. One of these that doesn't tell may have it.
+ */
+async function ownServicesHolding(wanted: Wanted, { list }: PrivateReader): Promise<string[]> {
+  const filter: Filter =
+    "id" in wanted
+      ? { ids: [wanted.id] }
+      : { kinds: [wanted.kind], authors: [wanted.pubkey], "#d": [wanted.identifier ?? ""] };
+  const answers = await Promise.all(
+    list.relayUrls.map(async (relay) => {
+      const { complete, events } = await queryRelayToCompletion(
+        relayPool,
+        relay,
+        [filter],
+        LONGEST_SILENCE_MS,
+      );
+      return complete && events.length === 0 ? [] : relay;
+    }),
+  );
+  return answers.flat();
 }
 
 /** Somebody of whom this device holds no list isn't kept waiting until relays have confirmed that there is none. */

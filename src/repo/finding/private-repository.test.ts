@@ -1,7 +1,7 @@
 import "fake-indexeddb/auto";
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import type { NostrEvent } from "nostr-tools/pure";
-import { lastValueFrom, type Subscription, takeWhile } from "rxjs";
+import { filter, firstValueFrom, lastValueFrom, type Subscription, takeWhile } from "rxjs";
 import { afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import { isPrivateEvent, isPrivateRelay } from "@/device/private-repository-registry";
 import { secretStorage } from "@/device/secret-storage";
@@ -176,8 +176,19 @@ it("tells no service what another one said, and a stranger's that the address na
   const [other, strangers] = [await startRelay(), await startRelay()];
   for (const { relay } of [other, strangers])
     Object.assign(relay.conduct, { admits: "any key", information: { supported_grasps: ["GRASP-08"] } });
-  service.relay.stored.load([announce(ada, [service.url], ["M", ada.pubkey], ["m", cleo.pubkey])]);
+  const issue = ada.sign({ kind: 1621, tags: [["a", `30617:${ada.pubkey}:${identifier}`]] });
+  service.relay.stored.load([
+    issue,
+    announce(ada, [service.url], ["M", ada.pubkey], ["m", cleo.pubkey]),
+    ada.sign({ kind: 30618, tags: [["d", identifier]] }),
+  ]);
   await signIn(ben, [service.url, other.url]);
+  for (const wanted of [{ id: issue.id }, { kind: 30618, pubkey: ada.pubkey, identifier }]) {
+    const link = findPlacesToAsk({ ...wanted, relays: [strangers.url] });
+    expect(await firstValueFrom(link.pipe(filter((places) => places !== "undecided")))).toEqual([
+      service.url,
+    ]);
+  }
   const page = open(ada, strangers.url);
   await expect.poll(() => page()?.resolved?.repo.isPrivate, { timeout: 5000 }).toBe(true);
   await timeToLookAround();
