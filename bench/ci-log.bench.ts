@@ -33,10 +33,11 @@ export async function measure(): Promise<Figure[]> {
     await page.goto(path);
     const run = page.getByRole("listitem").filter({ hasText: "long.yml" });
     await run.getByRole("button", { name: "Expand workflow run" }).click();
-    const lastLine = run.getByText(`page ${lineCount} keeps`);
+    // To look through the whole text would hold the page up for longer than to draw it.
+    const lastPart = page.locator("pre > :last-child").filter({ hasText: `page ${lineCount} keeps` });
     const ms = await longestHold(page, async () => {
       await run.getByRole("button", { name: "Show log" }).click();
-      await lastLine.waitFor({ timeout: 120_000 });
+      await lastPart.waitFor({ timeout: 120_000 });
     });
     await page.goto("about:blank");
     const plain = await timePlainLayout(page, log);
