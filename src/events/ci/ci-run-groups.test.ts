@@ -130,6 +130,29 @@ it.each<[string, string, string[][], string]>([
     "failure",
   ],
   [
+    "one that something else had set off, when repeated by hand",
+    "a",
+    [
+      ["w", "ci"],
+      ["c", "1"],
+      ["r", main],
+      ["o", "manual"],
+      ["q", "e".repeat(64), "", loom, "manual-trigger"],
+    ],
+    "success",
+  ],
+  [
+    "none that something else had set off, by itself",
+    "a",
+    [
+      ["w", "ci"],
+      ["c", "1"],
+      ["r", main],
+      ["o", "schedule"],
+    ],
+    "failure",
+  ],
+  [
     "none in another repository",
     "a",
     [
