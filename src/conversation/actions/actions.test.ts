@@ -128,8 +128,8 @@ it.each<[string, Action, Partial<NostrEvent>, readonly string[]]>([
     [...repoCoords, `inbox:${author}`],
   ],
   [
-    "answers a comment; only the item's first repository hears of it, and everybody who is named",
-    postCommentAction(comment, `Ask ${npubEncode(mentioned)} #now`, issue),
+    "answers a comment; only the repository that the item is judged in hears of it, and everybody who is named",
+    postCommentAction(comment, `Ask ${npubEncode(mentioned)} #now`, issue, [ownersRepo]),
     {
       kind: 1111,
       content: `Ask nostr:${npubEncode(mentioned)} #now`,
@@ -142,7 +142,7 @@ it.each<[string, Action, Partial<NostrEvent>, readonly string[]]>([
         ["t", "now"],
       ],
     },
-    [maintainersRepo, `inbox:${author}`, `inbox:${replier}`, `inbox:${mentioned}`],
+    [ownersRepo, `inbox:${author}`, `inbox:${replier}`, `inbox:${mentioned}`],
   ],
   [
     "comments on removed lines of a later patch",

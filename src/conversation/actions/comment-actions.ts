@@ -11,16 +11,21 @@ import { tagValues } from "@/events/tag-values";
 import type { Action } from "@/identity/accounts/action-runner";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
 
-/** Answers `parent` in the discussion of the item `root`, which may be the parent itself. */
+/**
+ * Answers `parent` in the discussion of the item `root`, which may be the parent itself. Of the repositories that the item
+ * names, the first hears of it that is the one whose people judge the item: a stranger's may name any other before that.
+ */
 export function postCommentAction(
   parent: NostrEvent,
   content: string,
   root: NostrEvent,
+  repoCoords: readonly RepoCoordinate[],
   options: { extraTags?: string[][] } = {},
 ): Action {
   return async ({ self, sign, publish }) => {
     const comment = await sign(await CommentFactory.create(parent, content, { ...options, root }));
-    const repository = repositoriesOf(root).slice(0, 1);
+    const named = repositoriesOf(root).filter((coordinate) => repoCoords.includes(coordinate));
+    const repository = [...named, ...repoCoords].slice(0, 1);
     const concerned = [root.pubkey, parent.pubkey, ...tagValues(comment, "p")];
     await publish(comment, buildPublishGroups(self, repository, concerned));
   };

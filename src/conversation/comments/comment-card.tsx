@@ -133,6 +133,7 @@ function DrawnComment({ event, hideBanner }: Required<CommentCardProps>) {
           <div ref={reply.takeFocus}>
             <CommentComposer
               rootEvent={answerable.rootEvent}
+              repoCoords={answerable.repoCoords}
               parentEvent={event}
               priorityPubkeys={answerable.priorityPubkeys}
               onSubmitted={reply.finish}

@@ -20,30 +20,28 @@ import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
 import { replyDraftScope } from "../drafts/draft-scopes";
 import { useDraft } from "../drafts/use-draft";
 import { useDraftOutlivingComment } from "../drafts/use-draft-outliving-comment";
-import {
-  type CommentSubmission,
-  type StatusChange,
-  type SubmissionStep,
-  submitComment,
-} from "./submit-comment";
+import { type CommentSubmission, type SubmissionStep, submitComment } from "./submit-comment";
 import { useSending } from "./use-sending";
 import { WritingForm } from "./writing-form";
 
 interface CommentComposerProps {
   /** The issue, patch or pull request. */
   rootEvent: NostrEvent;
+  /** Where everything goes that is done to it. */
+  repoCoords: readonly RepoCoordinate[];
   /** The comment that is answered, if it isn't the item itself. */
   parentEvent?: NostrEvent;
   onSubmitted?: () => void;
   /** The people whom "@" offers first. */
   priorityPubkeys?: readonly string[];
   /** For whoever may close the item along with a comment. */
-  statusActions?: { variant: "issue" | "pr"; repoCoords: readonly RepoCoordinate[] };
+  statusActions?: "issue" | "pr" | undefined;
 }
 
 /** Where people answer an item, or a comment on it. */
 export function CommentComposer({
   rootEvent,
+  repoCoords,
   parentEvent = rootEvent,
   onSubmitted,
   priorityPubkeys,
@@ -65,8 +63,8 @@ export function CommentComposer({
     const failure = await submitComment(submission, firstStep);
     if (firstStep === "comment" && failure?.failedStep !== "comment") onSubmitted?.();
     if (!failure) {
-      const { change } = submission;
-      toast({ title: change ? `Comment posted and ${change.status}` : "Comment posted" });
+      const { newStatus } = submission;
+      toast({ title: newStatus ? `Comment posted and ${newStatus}` : "Comment posted" });
       return;
     }
     const { failedStep, error } = failure;
@@ -78,14 +76,15 @@ export function CommentComposer({
     });
   }
 
-  function send(status?: StatusChange["status"]) {
+  function send(newStatus?: CommentSubmission["newStatus"]) {
     const sendThrough = (runner: ActionRunner) =>
       submit({
         runner,
         root: rootEvent,
+        repoCoords,
         parent: parentEvent,
         draft: draft.draft,
-        change: status && statusActions && { status, repoCoords: statusActions.repoCoords },
+        newStatus,
       });
     const sendAsAccount = () => void sendThrough(runnerOf(accounts.active));
     if (pubkey !== undefined) sendAsAccount();
@@ -128,9 +127,7 @@ export function CommentComposer({
             >
               {isSending ? "Signing..." : "Comment"}
             </Button>
-            {statusActions && (
-              <StatusMenu variant={statusActions.variant} disabled={!isReady} onChoose={send} />
-            )}
+            {statusActions && <StatusMenu variant={statusActions} disabled={!isReady} onChoose={send} />}
           </span>
         </>
       )}
@@ -145,7 +142,7 @@ function StatusMenu({
 }: {
   variant: "issue" | "pr";
   disabled: boolean;
-  onChoose: (status: StatusChange["status"]) => void;
+  onChoose: (newStatus: NonNullable<CommentSubmission["newStatus"]>) => void;
 }) {
   return (
     <DropdownMenu>

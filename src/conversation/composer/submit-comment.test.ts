@@ -25,9 +25,10 @@ it("another attempt goes on where the last one failed, and the draft goes with t
   const submission = {
     runner,
     root: issue,
+    repoCoords: [],
     parent: issue,
     draft,
-    change: { status: "closed", repoCoords: [] },
+    newStatus: "closed",
   } as const;
   const bodies = () => [before, after].map((key) => readDraftEntry(key).draft.body);
 

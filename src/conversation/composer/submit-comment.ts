@@ -11,16 +11,13 @@ export interface CommentSubmission {
   /** Whoever writes it, for every attempt. */
   runner: ActionRunner;
   root: NostrEvent;
+  /** Where everything goes that is done to the item. */
+  repoCoords: readonly RepoCoordinate[];
   /** What it answers: the root, or a comment on it. */
   parent: NostrEvent;
   draft: DraftRecord;
-  change?: StatusChange | undefined;
-}
-
-/** The item gets a new status along with the comment. */
-export interface StatusChange {
-  status: "resolved" | "closed";
-  repoCoords: readonly RepoCoordinate[];
+  /** The item gets it along with the comment. */
+  newStatus?: "resolved" | "closed" | undefined;
 }
 
 export type SubmissionStep = "comment" | "status";
@@ -30,7 +27,7 @@ export type SubmissionStep = "comment" | "status";
  * step it failed: another attempt begins there.
  */
 export async function submitComment(
-  { runner, root, parent, draft, change }: CommentSubmission,
+  { runner, root, repoCoords, parent, draft, newStatus }: CommentSubmission,
   firstStep: SubmissionStep = "comment",
 ): Promise<{ failedStep: SubmissionStep; error: unknown } | undefined> {
   let step = firstStep;
@@ -38,11 +35,11 @@ export async function submitComment(
     if (step === "comment") {
       const text = draft.body.trim();
       const extraTags = imetaTagsForContent(draft.uploadedTagGroups, text);
-      await runner.run(postCommentAction, parent, text, root, { extraTags });
+      await runner.run(postCommentAction, parent, text, root, repoCoords, { extraTags });
       clearDraft(draft);
     }
     step = "status";
-    if (change) await runner.run(setItemStatusAction, root, change.repoCoords, change.status);
+    if (newStatus) await runner.run(setItemStatusAction, root, repoCoords, newStatus);
     return undefined;
   } catch (error) {
     return { failedStep: step, error };

@@ -45,7 +45,7 @@ export function InlineCommentComposer(props: InlineCommentComposerProps) {
       sendOnce(async () => {
         const text = sent.body.trim();
         await (replyTo
-          ? actionRunner.run(postCommentAction, replyTo, text, rootEvent)
+          ? actionRunner.run(postCommentAction, replyTo, text, rootEvent, repoCoords)
           : actionRunner.run(postInlineReviewCommentAction, rootEvent, parentEvent, text, {
               ...location,
               repoCoords,

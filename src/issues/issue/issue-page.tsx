@@ -112,8 +112,9 @@ function ShownIssue({ issue }: { issue: IssueDetail }) {
           {!repo.isBuzz && (
             <CommentComposer
               rootEvent={event}
+              repoCoords={repoCoords}
               priorityPubkeys={priorityPubkeys}
-              statusActions={canSettle ? { variant: "issue", repoCoords } : undefined}
+              statusActions={canSettle ? "issue" : undefined}
             />
           )}
         </div>

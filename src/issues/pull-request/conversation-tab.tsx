@@ -99,9 +99,10 @@ export function ConversationTab(props: ConversationTabProps) {
       {!isBuzz && (
         <CommentComposer
           rootEvent={event}
+          repoCoords={repoCoords}
           parentEvent={answered}
           priorityPubkeys={priorityPubkeys}
-          {...(canClose && { statusActions: { variant: "pr", repoCoords } })}
+          statusActions={canClose ? "pr" : undefined}
         />
       )}
     </div>
