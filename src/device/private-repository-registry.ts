@@ -27,9 +27,11 @@ export interface PrivateRelayEntry extends PrivateRelayAccountContext {
   sources: ReadonlySet<"list" | "hint">;
 }
 
-const eventIds = new Set<string>();
-/** Also those of earlier sessions: questions that name them may still be under way, or be asked again. */
-const everPrivateIds = new Set<string>();
+/**
+ * Each with whether this session knows it. Those of earlier ones stay: questions that name them may still be under way, or
+ * be asked again.
+ */
+const eventIds = new Map<string, boolean>();
 const coordinates = new Set<RepoCoordinate>();
 const coordinateRelays = new Map<RepoCoordinate, Set<string>>();
 /** What may be private: see `presumePrivate`. */
@@ -192,29 +194,27 @@ export function getPresumedPrivateRelays(coordinate: RepoCoordinate): string[] |
 // Events
 
 export function markEventPrivate(event: { id: string }): void {
-  if (eventIds.has(event.id)) return;
-  eventIds.add(event.id);
-  everPrivateIds.add(event.id);
+  if (isPrivateEventId(event.id)) return;
+  eventIds.set(event.id, true);
   changeSoon ??= setTimeout(changed, EVENT_CHANGES_GATHERED_MS);
 }
 
 /** It turned out to be known in public. As long as it points at something private it still counts as that. */
 export function unmarkPrivateEvent(event: { id: string }): void {
-  everPrivateIds.delete(event.id);
   if (eventIds.delete(event.id)) changeSoon ??= setTimeout(changed, EVENT_CHANGES_GATHERED_MS);
 }
 
 export function isPrivateEventId(id: string): boolean {
-  return eventIds.has(id);
+  return eventIds.get(id) === true;
 }
 
 /** Whether no public relay may hear of the event, whoever is signed in by now. */
 export function wasEverPrivate(eventId: string): boolean {
-  return everPrivateIds.has(eventId);
+  return eventIds.has(eventId);
 }
 
 export function getPrivateEventIds(): string[] {
-  return [...eventIds];
+  return [...eventIds.keys()].filter(isPrivateEventId);
 }
 
 /** Takes in an announcement that an admitted private relay sent; false when it is no valid one. */
@@ -235,7 +235,7 @@ export function registerPrivateAnnouncement(announcement: NostrEvent, relayUrls:
 export function isPrivateEvent(event: NostrEvent): boolean {
   if (event.kind === REPO_ANNOUNCEMENT_KIND && isPrivateRepoAnnouncement(event)) return true;
   if (eventIds.size === 0 && coordinates.size === 0) return false;
-  if (eventIds.has(event.id)) return true;
+  if (isPrivateEventId(event.id)) return true;
   if (event.kind === REPO_ANNOUNCEMENT_KIND || event.kind === REPO_STATE_KIND) {
     if (coordinates.has(announcementCoordinate(event))) return true;
   }
@@ -246,7 +246,7 @@ export function isPrivateEvent(event: NostrEvent): boolean {
       const coordinate = toRepoCoordinate(value);
       return coordinate !== undefined && coordinates.has(coordinate);
     }
-    return (name === "e" || name === "E" || name === "q") && eventIds.has(value);
+    return (name === "e" || name === "E" || name === "q") && isPrivateEventId(value);
   });
 }
 
@@ -255,7 +255,7 @@ export function isPrivateEvent(event: NostrEvent): boolean {
  * one asks for it, and would ask public relays. A repository once known as private stays private, whoever signs in next.
  */
 export function clearPrivateRegistry(): void {
-  eventIds.clear();
+  for (const id of eventIds.keys()) eventIds.set(id, false);
   coordinateRelays.clear();
   for (const relaysOfOne of presumedRelays.values()) relaysOfOne.clear();
   relays.clear();
