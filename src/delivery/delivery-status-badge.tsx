@@ -16,7 +16,7 @@ const STYLES = {
   failed: { Icon: CircleX, motion: "", color: "text-danger" },
 } as const;
 
-export function DeliveryStatusIcon({ status, className }: { status: DeliveryStatus; className?: string }) {
+function DeliveryStatusIcon({ status, className }: { status: DeliveryStatus; className?: string }) {
   const { Icon, motion } = STYLES[status];
   return <Icon aria-hidden className={mergeClassNames("size-2.5 shrink-0", motion, className)} />;
 }

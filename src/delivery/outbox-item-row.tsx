@@ -29,7 +29,7 @@ const STATUS_STYLES: Record<
   failed: { Icon: CircleX, label: "Failed", icon: "text-danger", row: "bg-closed-soft/40" },
 };
 
-export function OutboxItemStatusIcon({ status }: { status: OutboxItemStatus }) {
+function OutboxItemStatusIcon({ status }: { status: OutboxItemStatus }) {
   const { Icon, label, icon } = STATUS_STYLES[status];
   return (
     <span role="img" aria-label={label} title={label} className="mt-0.5 inline-flex shrink-0">

@@ -4,7 +4,7 @@ import { BehaviorSubject, defer, Subject } from "rxjs";
 import { DELETION_KIND } from "@/events/event-kinds";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 
-export interface DeletionTombstoneOptions {
+interface DeletionTombstoneOptions {
   /** Gives what takes the stored deletions apart: thousands of them take a while. */
   load: () => Promise<() => NostrEvent[]>;
   save: (deletion: NostrEvent) => Promise<void>;

@@ -2,7 +2,7 @@
  * What the native Android shell offers to the page it holds. The shell puts one object of this shape on the
  * window before the page loads; in a browser there is none, and everything native stays off.
  */
-export interface NativeShell {
+interface NativeShell {
   readonly platform: "android";
   /** The address the app was launched with, if the system launched it for one. */
   launchUrl(): Promise<string | undefined>;
@@ -16,7 +16,7 @@ export interface NativeShell {
   readonly keyStore?: NativeKeyStore;
 }
 
-export interface NativeKeyStore {
+interface NativeKeyStore {
   read(key: string): Promise<string | null>;
   write(key: string, text: string): Promise<void>;
   remove(key: string): Promise<void>;

@@ -1,6 +1,6 @@
 import { type DBSchema, type IDBPDatabase, openDB } from "idb";
 
-export interface ObjectDatabaseOptions<Schema extends DBSchema> {
+interface ObjectDatabaseOptions<Schema extends DBSchema> {
   name: string;
   version: number;
   /** Brings a new or older database to this version. */

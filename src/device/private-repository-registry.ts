@@ -15,14 +15,14 @@ import { sameStringSet } from "@/lib/sets";
 // Which events, repositories and relays are private, and whose session admitted each relay. Everything that
 // stores, publishes, asks or authenticates looks here first. Nothing of it is ever kept on the device.
 
-export interface PrivateRelayAccountContext {
+interface PrivateRelayAccountContext {
   accountId: string;
   pubkey: string;
   /** Number of the account's session: a new one each time an account becomes active or logs out. */
   generation: number;
 }
 
-export interface PrivateRelayEntry extends PrivateRelayAccountContext {
+interface PrivateRelayEntry extends PrivateRelayAccountContext {
   /** "list": on the account's private relay list; "hint": a private repository was found there. */
   sources: ReadonlySet<"list" | "hint">;
 }

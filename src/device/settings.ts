@@ -14,9 +14,9 @@ export const DEFAULT_EXTRA_RELAYS = normalizeRelayUrlList(EXTRA_RELAYS);
 export const DEFAULT_LOOKUP_RELAYS = normalizeRelayUrlList(LOOKUP_RELAYS);
 export const DEFAULT_GIT_INDEX_RELAYS = normalizeRelayUrlList(GIT_INDEX_RELAYS);
 export const DEFAULT_NOSTR_CONNECT_RELAYS = normalizeRelayUrlList(NOSTR_CONNECT_RELAYS);
-export const DEFAULT_RELAY_CURATION_MODE: RelayCurationMode = "outbox";
+const DEFAULT_RELAY_CURATION_MODE: RelayCurationMode = "outbox";
 
-export interface PersistOptions<T> {
+interface PersistOptions<T> {
   serialize?: (value: T) => string;
   deserialize?: (text: string) => T;
   /** While the value equals this one, nothing is stored. */

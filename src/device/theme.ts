@@ -1,8 +1,8 @@
 import { BehaviorSubject, combineLatest, distinctUntilChanged, map, type Observable } from "rxjs";
 import { persist } from "./settings";
 
-export type ColorScheme = "dark" | "light";
-export type ThemeMode = ColorScheme | "system";
+type ColorScheme = "dark" | "light";
+type ThemeMode = ColorScheme | "system";
 
 export const themeSetting = new BehaviorSubject<ThemeMode>("system");
 persist<ThemeMode>(themeSetting, "theme", {
@@ -18,7 +18,7 @@ const prefersDark =
 export const systemColorScheme = new BehaviorSubject<ColorScheme>(prefersDark?.matches ? "dark" : "light");
 
 /** What the page shows. */
-export const effectiveTheme: Observable<ColorScheme> = combineLatest([themeSetting, systemColorScheme]).pipe(
+const effectiveTheme: Observable<ColorScheme> = combineLatest([themeSetting, systemColorScheme]).pipe(
   map(([mode, system]) => (mode === "system" ? system : mode)),
   distinctUntilChanged(),
 );

@@ -94,7 +94,7 @@ export const REQUIRED_INDEX_RELAY_KINDS: ReadonlySet<number> = new Set([
 /** Kinds that also go to the relays which index git repositories. */
 export const GIT_INDEX_KINDS: ReadonlySet<number> = new Set([REPO_ANNOUNCEMENT_KIND, GRASP_SERVER_LIST_KIND]);
 
-export const PERSONAL_LIST_NAMES: ReadonlyMap<number, string> = new Map([
+const PERSONAL_LIST_NAMES: ReadonlyMap<number, string> = new Map([
   [PROFILE_KIND, "profile"],
   [FOLLOW_LIST_KIND, "follow list"],
   [RELAY_LIST_KIND, "relay list"],

@@ -1,5 +1,5 @@
 /** What to fail with once the signal has aborted: its own reason when that is an error. */
-export function abortReason(signal: AbortSignal): Error {
+function abortReason(signal: AbortSignal): Error {
   return signal.reason instanceof Error ? signal.reason : new DOMException("Aborted", "AbortError");
 }
 

@@ -3,7 +3,7 @@ import { canonicalGraspServiceAddress } from "./grasp-service-address";
 import { parseUrl } from "./url-text";
 
 /** GRASP servers keep each repository under its owner: "<service path>/<npub>/<identifier>.git". */
-export interface GraspCloneUrl {
+interface GraspCloneUrl {
   npub: string;
   /** Empty when the service stands at the root of its host. */
   servicePath: string;

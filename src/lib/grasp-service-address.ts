@@ -5,7 +5,7 @@ import { parseUrl } from "./url-text";
  * A GRASP service is a Nostr relay and a git host at one address. People and events write that address in many
  * forms; the canonical one, made here, is how services are compared, stored and told apart.
  */
-export interface GraspServiceAddress {
+interface GraspServiceAddress {
   /** In lower case, with the port when it isn't the scheme's own. */
   host: string;
   /** Empty for the root, otherwise without a slash at its end. */
@@ -25,7 +25,7 @@ const SECURE_BY_SCHEME = new Map([
   ["http:", false],
 ]);
 
-export function parseGraspServiceAddress(address: string): GraspServiceAddress | undefined {
+function parseGraspServiceAddress(address: string): GraspServiceAddress | undefined {
   const text = address.trim();
   if (!text) return undefined;
   const url = parseUrl(/^[a-z][a-z0-9+.-]*:\/\//i.test(text) ? text : `wss://${text}`);

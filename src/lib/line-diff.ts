@@ -1,6 +1,6 @@
 import { compareLines } from "./compare-lines";
 
-export interface DiffedLine {
+interface DiffedLine {
   change: "added" | "removed" | "none";
   text: string;
 }

@@ -28,3 +28,8 @@ export function sameTagLists(a: readonly (readonly string[])[], b: readonly (rea
 export function unique<Value>(values: Iterable<Value>): Value[] {
   return [...new Set(values)];
 }
+
+/** The values that aren't among the others. */
+export function without<Value>(values: readonly Value[], others: readonly Value[]): Value[] {
+  return values.filter((value) => !others.includes(value));
+}

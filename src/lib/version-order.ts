@@ -1,7 +1,7 @@
 import { compareNames } from "./name-order";
 
 /** The numbers of a version such as "v1.10.0"; undefined for any other name. */
-export function parseVersionParts(name: string): number[] | undefined {
+function parseVersionParts(name: string): number[] | undefined {
   const version = name.replace(/^v/i, "");
   if (!/^\d/.test(version)) return undefined;
   return version.split(".").map((part) => Number.parseInt(part, 10) || 0);

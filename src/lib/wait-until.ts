@@ -12,7 +12,7 @@ export interface ExplainedAssessment extends Assessment {
   summary: string;
 }
 
-export interface WaitUntilOptions<Snapshot, Verdict extends Assessment> {
+interface WaitUntilOptions<Snapshot, Verdict extends Assessment> {
   timeoutMs: number;
   getSnapshot: () => Snapshot | Promise<Snapshot>;
   assess: (snapshot: Snapshot) => Verdict;

@@ -15,7 +15,7 @@ function parseUrl(text: string): URL | undefined {
 }
 
 /** The host of a clone URL in any form that git takes, "user@host:path" included. */
-export function cloneUrlHost(url: string): string | undefined {
+function cloneUrlHost(url: string): string | undefined {
   const written =
     /^[a-z][a-z0-9+.-]*:\/\/(?:[^@/]*@)?([^/:]+)/i.exec(url) ??
     /^(?:[^@/\s]+@)?([^@:/\s]+):(?!\/\/)./.exec(url);

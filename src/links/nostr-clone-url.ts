@@ -4,7 +4,7 @@ import { ownerPathSegment } from "./person-identifier";
 import { firstLinkRelay } from "./relay-segment";
 
 /** The relay as the companion tool reads it: a secure one by its host, any other with its scheme. */
-export function relayHostForCloneUrl(relayUrl: string): string {
+function relayHostForCloneUrl(relayUrl: string): string {
   return encodeURIComponent(normalizeRelayUrl(relayUrl).replace(/^wss:\/\//, ""));
 }
 

@@ -44,7 +44,7 @@ export function CommitChip({ hash, displayHash }: { hash: string; displayHash?: 
 }
 
 /** Tells about a commit while the pointer rests on what it holds. */
-export function CommitHoverCard({
+function CommitHoverCard({
   hash,
   pool,
   asChild,

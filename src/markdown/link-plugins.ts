@@ -61,7 +61,7 @@ export function remarkBareMediaLinks() {
   return transformBareMediaLinks;
 }
 
-export function transformBareMediaLinks(node: Nodes): void {
+function transformBareMediaLinks(node: Nodes): void {
   if (!("children" in node) || node.type === "link") return;
   const children = node.children.map((child) => (child.type === "link" && bareMedia(child)) || child);
   Object.assign(node, { children });
@@ -75,13 +75,13 @@ function bareMedia({ url, children: [text, ...others] }: Link): PhrasingContent 
 }
 
 /** Seven to forty lower-case hexadecimal digits on their own. */
-export const COMMIT_HASH_PATTERN = /(?<![0-9a-f])[0-9a-f]{7,40}(?![0-9a-f])/g;
+const COMMIT_HASH_PATTERN = /(?<![0-9a-f])[0-9a-f]{7,40}(?![0-9a-f])/g;
 
 export function remarkCommitHashes() {
   return (tree: Nodes): void => replaceTexts(tree, ["link"], splitCommitHashes);
 }
 
-export function splitCommitHashes(text: Text): PhrasingContent[] {
+function splitCommitHashes(text: Text): PhrasingContent[] {
   return splitAtLinks(text, COMMIT_HASH_PATTERN, ([hash]) => ({
     type: "link",
     url: `commit:${hash}`,

@@ -24,7 +24,7 @@ function heading(level: ComponentProps<typeof AnchoredHeading>["level"]) {
 }
 
 /** How the elements of a text are drawn; those left out stay as they are. */
-export function markdownComponents(
+function markdownComponents(
   cloneUrls: readonly string[],
   commitHash: string | null,
   filePath: string,

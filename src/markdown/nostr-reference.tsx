@@ -12,7 +12,7 @@ const CHIP_CLASSES =
   "inline-flex max-w-full items-center gap-1 rounded-full bg-raised py-px pr-2 pl-1 align-middle text-sm no-underline";
 
 /** A person who is mentioned in a text. */
-export function NostrMentionChip({ pubkey }: { pubkey: string }) {
+function NostrMentionChip({ pubkey }: { pubkey: string }) {
   return (
     <Link to={useUserPath(pubkey)} className={mergeClassNames(CHIP_CLASSES, "text-ink hover:bg-pressed")}>
       <Person pubkey={pubkey} />
@@ -21,7 +21,7 @@ export function NostrMentionChip({ pubkey }: { pubkey: string }) {
 }
 
 /** The same where the text is still being written. */
-export function MentionChip({ pubkey }: { pubkey: string }) {
+function MentionChip({ pubkey }: { pubkey: string }) {
   return (
     <span className={CHIP_CLASSES}>
       <Person pubkey={pubkey} />

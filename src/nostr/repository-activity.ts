@@ -44,7 +44,7 @@ import { resilientAdditiveSubscription } from "./subscriptions/growing-subscript
 import type { RelayProgress } from "./subscriptions/relay-progress";
 
 /** The issues, patches and pull requests of a repository. */
-export function itemRootsChunk(coordinate: RepoCoordinate): AdditiveFilterChunk {
+function itemRootsChunk(coordinate: RepoCoordinate): AdditiveFilterChunk {
   return {
     key: `item:${coordinate}`,
     filters: [{ kinds: GIT_ROOT_KINDS, "#a": [coordinate] }],
@@ -56,13 +56,13 @@ export function itemRootsChunk(coordinate: RepoCoordinate): AdditiveFilterChunk 
 const REPO_META_KINDS = [REACTION_KIND, FOLLOWED_REPOSITORIES_KIND, ZAP_RECEIPT_KIND, CI_RUN_KIND];
 
 /** Its stars, followers, zaps and CI runs. */
-export function repoMetaChunk(coordinate: RepoCoordinate): AdditiveFilterChunk {
+function repoMetaChunk(coordinate: RepoCoordinate): AdditiveFilterChunk {
   const filters = [{ kinds: REPO_META_KINDS, "#a": [coordinate] }];
   return { key: `meta:${coordinate}`, filters, deltaSafe: true };
 }
 
 /** The applications that a person publishes for it. */
-export function repoAppChunk(pubkey: string, coordinate: RepoCoordinate): AdditiveFilterChunk {
+function repoAppChunk(pubkey: string, coordinate: RepoCoordinate): AdditiveFilterChunk {
   return {
     key: `app:${pubkey}:${coordinate}`,
     filters: [{ kinds: [SOFTWARE_APPLICATION_KIND], authors: [pubkey], "#a": [coordinate] }],
@@ -70,7 +70,7 @@ export function repoAppChunk(pubkey: string, coordinate: RepoCoordinate): Additi
   };
 }
 
-export const AUTHOR_INBOX_RELAYS_PER_ROOT = 3;
+const AUTHOR_INBOX_RELAYS_PER_ROOT = 3;
 /** Browsers open some 250 sockets in all. Beyond this many for authors, only relays already connected are asked. */
 const MAX_AUTHOR_RELAYS = 50;
 

@@ -17,7 +17,7 @@ function isLinked(release: SoftwareRelease, hash: string): boolean {
 }
 
 /** How many releases have to be shown for the one that the address leads to: whole pages. None when there is none. */
-export function countToReach(releases: readonly SoftwareRelease[], hash: string): number {
+function countToReach(releases: readonly SoftwareRelease[], hash: string): number {
   const position = releases.findIndex((release) => isLinked(release, hash));
   return Math.ceil((position + 1) / RELEASE_LIST_PAGE_SIZE) * RELEASE_LIST_PAGE_SIZE;
 }

@@ -36,7 +36,7 @@ export function releaseGitTags(
   return tags.sort((a, b) => compareVersions(a.name, b.name));
 }
 
-export type ReleaseGitTagMatch =
+type ReleaseGitTagMatch =
   { readonly status: "missing-tag" } | { readonly status: "match" | "mismatch"; readonly tag: ReleaseGitTag };
 
 /** Whether the repository's tag for this version is on the commit that the release says it was built from. */

@@ -29,7 +29,7 @@ function useReleaseGitTags(git: RepositoryGitPool): readonly ReleaseGitTag[] | u
   return useMemo(() => (isSettled ? releaseGitTags(refs) : undefined), [refs, isSettled]);
 }
 
-export function latestReleaseIds(releases: readonly SoftwareRelease[]): Set<string> {
+function latestReleaseIds(releases: readonly SoftwareRelease[]): Set<string> {
   const latest = new Map<string, string>();
   for (const { channel, applicationCoordinate, event } of releases) {
     if (channel === "main" && !latest.has(applicationCoordinate)) latest.set(applicationCoordinate, event.id);

@@ -64,7 +64,7 @@ export interface RepositoryReleases {
   readonly readRelease: (id: string) => Observable<Reading>;
 }
 
-export interface ReleasesSource extends SoftwareOwners {
+interface ReleasesSource extends SoftwareOwners {
   readonly relays: LiveRelayGroup;
   /** Nobody but the repository's own relays may hear of its software. */
   readonly isPrivate: boolean;

@@ -18,13 +18,13 @@ export interface TextPlace {
   height: number;
 }
 
-export interface Suggestion {
+interface Suggestion {
   key: string;
   shown: ReactNode;
   choose: () => void;
 }
 
-export interface SuggestionGroup {
+interface SuggestionGroup {
   suggestions: readonly Suggestion[];
   /** What stands above them, and how screen readers call them. */
   heading?: { text: string; name: string };

@@ -1,7 +1,7 @@
 import { type RefCallback, useEffect, useState } from "react";
 import { useLocation } from "react-router";
 
-export type AnchorHighlight = "strong" | "subtle" | "none";
+type AnchorHighlight = "strong" | "subtle" | "none";
 
 const SEEN_MS = 3000;
 

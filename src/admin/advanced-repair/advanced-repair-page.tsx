@@ -1,5 +1,6 @@
 import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useState } from "react";
+import { knownAnnouncements } from "@/events/authority/maintainer-graph";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { newestEventOf } from "@/lib/newest-first";
 import { useRepoContext, useRepoState, useResolvedRepo } from "@/repo/repo-context";
@@ -14,11 +15,7 @@ export function AdvancedRepairPage() {
   const resolved = useResolvedRepo();
   const user = useActivePubkey();
   const [publishedId, setPublishedId] = useState<string>();
-  const own = newestEventOf(
-    [...repo.discoveredAnnouncements, ...repo.historicalAnnouncements].filter(
-      ({ pubkey }) => pubkey === user,
-    ),
-  );
+  const own = newestEventOf(knownAnnouncements(repo).filter(({ pubkey }) => pubkey === user));
   return (
     <div className="mx-auto max-w-3xl space-y-4 px-4 py-6">
       <PageHead title={`Advanced repair · ${repo.name}`} />

@@ -1,11 +1,11 @@
 import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
+import { knownAnnouncements } from "@/events/authority/maintainer-graph";
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { isRole } from "@/events/authority/role-record";
 import { replacementAnnouncementTemplate, withCurrentTexts } from "@/events/repository/announcement-builder";
 import { listedTagValues } from "@/events/tag-values";
-import { unique } from "@/lib/sets";
 
 export interface AdvancedRepairReplacement {
   readonly template: EventTemplate;
@@ -35,9 +35,8 @@ export function buildAdvancedRepairAnnouncement(
   const { pubkey } = announcement;
   const repaired = replacementAnnouncementTemplate(announcement, roleTags, now);
   const simulated = { ...repaired, pubkey, id: "0".repeat(64), sig: "0".repeat(128) };
-  const known = unique([...repository.historicalAnnouncements, ...repository.discoveredAnnouncements]);
   const resolvedRepository = resolveRepositoryView(
-    [...known.filter((event) => event.pubkey !== pubkey), simulated],
+    [...knownAnnouncements(repository).filter((event) => event.pubkey !== pubkey), simulated],
     repository.selectedMaintainer,
     repository.identifier,
   );
@@ -56,7 +55,7 @@ export function buildAdvancedRepairAnnouncement(
 
 type Tag = readonly string[];
 
-export interface TagDifference {
+interface TagDifference {
   readonly added: readonly Tag[];
   readonly removed: readonly Tag[];
   readonly unchanged: readonly Tag[];

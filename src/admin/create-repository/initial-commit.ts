@@ -10,7 +10,7 @@ export interface InitialCommit {
   readonly packfile: Uint8Array<ArrayBuffer>;
 }
 
-export function initialReadmeText(name: string, description: string): string {
+function initialReadmeText(name: string, description: string): string {
   return description ? `# ${name}\n\n${description}\n` : `# ${name}\n`;
 }
 

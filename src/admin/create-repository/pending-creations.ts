@@ -53,7 +53,7 @@ function encodePackfile(bytes: Uint8Array): string {
 }
 
 /** Reads a stored record. What doesn't fit together, or isn't signed, is none. */
-export function parsePendingRepositoryCreation(
+function parsePendingRepositoryCreation(
   value: unknown,
   now = Date.now(),
 ): PendingRepositoryCreation | undefined {

@@ -24,7 +24,7 @@ const INFORMATION_LIMIT_MS = 8000;
 const LOOK_UP_LIMIT_MS = 10_000;
 
 /** The one service that is to hold a private repository, and the right to write there. Never stored. */
-export interface PrivateService {
+interface PrivateService {
   readonly relayUrl: string;
   readonly cloneUrl: string;
   /** Of the account's private session: another one means that the account or its list has changed. */

@@ -136,7 +136,7 @@ async function publish(
   return withoutCode;
 }
 
-export interface RepositoryCreation {
+interface RepositoryCreation {
   readonly state: RepositoryCreationState;
   /** A public one that was interrupted goes on where it stopped. */
   readonly create: (options: RepositoryCreationOptions) => Promise<void>;

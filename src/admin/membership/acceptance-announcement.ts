@@ -18,7 +18,7 @@ import { isGraspCloneUrl } from "@/lib/grasp-clone-url";
 import { type GraspServiceEndpoint, graspCloneUrl } from "@/lib/grasp-service-address";
 import { replacementTime } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
-import { recordsUnderLead } from "../advanced-repair/records-under-lead";
+import { recordsUnderLead } from "./records-under-lead";
 import { buildRosterRoleTags } from "./roster-role-tags";
 import { onlyMaintainerSelfDefer } from "./self-defer-repair";
 

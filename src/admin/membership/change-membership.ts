@@ -37,7 +37,7 @@ import { loadMembershipRelayView, type MembershipRelayView } from "./relay-view"
 const ACKNOWLEDGEMENT_LIMIT_MS = 15_000;
 
 /** The repository as the page shows it, and what the page can do with it. */
-export interface MembershipPage {
+interface MembershipPage {
   readonly repo: RepositoryView;
   readonly repoState: RepositoryState | null | undefined;
   readonly relayUrls: readonly string[];

@@ -3,7 +3,7 @@ import type { RepositoryMembershipMutationRefusal } from "@/events/authority/mem
 import type { Role } from "@/events/authority/role-record";
 
 /** How to end a self-authored role interval that was left in "defer". */
-export type SelfDeferRepair =
+type SelfDeferRepair =
   | { readonly action: "continue" }
   | {
       readonly action: "end";

@@ -4,7 +4,7 @@ import { authorisedMembersAt, maintainerAuthorityAt } from "@/events/authority/a
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { ROLE_TAG_NAMES, roleKey } from "@/events/authority/role-record";
-import { sameStringSet, sortedUnique } from "@/lib/sets";
+import { sameStringSet, sortedUnique, without } from "@/lib/sets";
 import type { MembershipIntent } from "./membership-intent";
 import { rosterChangeOf } from "./roster-role-tags";
 
@@ -68,9 +68,6 @@ function becomesFirstLead(
   );
 }
 
-const without = (people: readonly string[], others: readonly string[]) =>
-  people.filter((pubkey) => !others.includes(pubkey));
-
 /**
  * Refuses a change after which others would belong to the repository than the person meant. Whom only somebody who is
  * removed has brought in goes with them, and a colleague may still list that person: no lead is kept from removing
@@ -123,7 +120,7 @@ export function assertMembershipOutcome(
 }
 
 /** Whose rights are meant to change, from a certain time on. */
-export interface MeantRights {
+interface MeantRights {
   readonly from: number;
   readonly gained: readonly string[];
   readonly lost: readonly string[];

@@ -3,6 +3,7 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import { firstValueFrom, toArray } from "rxjs";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
 import { isDeletedByAuthor } from "@/events/authority/author-deletions";
+import { knownAnnouncements } from "@/events/authority/maintainer-graph";
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import { peopleOfRepository } from "@/events/authority/people-of-repository";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -16,14 +17,14 @@ import {
 import { listedTagValues } from "@/events/tag-values";
 import { isDoneWithin } from "@/lib/done-within";
 import { isWebSocketUrl, normalizeRelayUrlList } from "@/lib/relay-url";
-import { sortedUnique, unique } from "@/lib/sets";
+import { sortedUnique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { addressLoader } from "@/nostr/loaders/event-loaders";
 import { outboxRelaysOf } from "@/nostr/loaders/find-mailboxes";
 import { askRelays } from "@/nostr/read-before-write/ask-relays";
 import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
 import type { MembershipIntent } from "./membership-intent";
-import type { MembershipSituation } from "./membership-preflight";
+import type { MembershipSituation } from "./membership-replacement";
 import { rosterChangeOf } from "./roster-role-tags";
 
 const QUERY_DEADLINE_MS = 20_000;
@@ -141,9 +142,7 @@ export async function loadMembershipRelayView(
   }
 
   const { announcements, states, deletions } = storedEvents([...authors], identifier);
-  const deletedEarlier = unique([...view.discoveredAnnouncements, ...view.historicalAnnouncements]).filter(
-    (event) => isDeletedByAuthor(event, deletions),
-  );
+  const deletedEarlier = knownAnnouncements(view).filter((event) => isDeletedByAuthor(event, deletions));
   const resolved = resolveRepositoryView(
     [...announcements, ...deletedEarlier, ...deletions],
     selectedMaintainer,

@@ -1,8 +1,8 @@
+import { standingAnnouncements } from "@/events/authority/maintainer-graph";
 import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { unixNow } from "@/lib/newest-first";
-import { unique } from "@/lib/sets";
 import { preflightMembershipIntent } from "./membership-preflight";
 import type { RosterChange } from "./roster-role-tags";
 
@@ -21,12 +21,10 @@ export interface RosterPreview {
 /** From what the page knows; nothing where the change will be refused. */
 export function previewRosterChange(repo: RepositoryView, roster: RosterChange): RosterPreview | undefined {
   if (roster.addPubkeys.length + roster.removePubkeys.length === 0) return undefined;
-  const known = unique([...repo.discoveredAnnouncements, ...repo.historicalAnnouncements]);
-  const announcements = known.filter(({ pubkey }) => !repo.deletedAnnouncementTimestamps.has(pubkey));
   const actor = repo.selectedMaintainer;
   try {
     const { after } = preflightMembershipIntent(
-      { view: repo, announcements, states: [], deletions: [] },
+      { view: repo, announcements: standingAnnouncements(repo), states: [], deletions: [] },
       { actor, intent: { type: "update-roster", ...roster }, graspServers: [], now: unixNow() },
     );
     const stays = (pubkey: string) => after.confirmedMembers.includes(pubkey);

@@ -1,25 +1,24 @@
-import { LogOut, Plus, Undo2, Users, X } from "lucide-react";
+import { Plus, Undo2, Users, X } from "lucide-react";
 import { npubEncode } from "nostr-tools/nip19";
-import { Fragment, type ReactNode, useId, useMemo, useState } from "react";
+import { type ReactNode, useId, useMemo, useState } from "react";
 import { Link } from "react-router";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import { invitedOrPresent, removableBy } from "@/admin/membership/own-list";
 import { RefusalText } from "@/admin/membership/refusal-text";
-import { previewRosterChange, type RosterPreview } from "@/admin/membership/roster-preview";
+import { previewRosterChange } from "@/admin/membership/roster-preview";
 import { listedByMap } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { ROLE_TAG_NAMES } from "@/events/authority/role-record";
-import { sameTexts, textsWithout } from "@/events/authority/speaking-announcement";
 import { UserLink, UserName } from "@/identity/people/user-link";
-import { messageOf } from "@/lib/error-message";
 import { pubkeyFromIdentifier } from "@/links/classify-identifier";
 import { ExistingCopy, openInvitations } from "@/repo/about/invited-maintainers";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import { Label } from "@/ui/controls/label";
-import { toast } from "@/ui/feedback/toast-store";
 import { SettingsSection } from "@/ui/settings-section";
 import { LeadMaintainerRow, LeadPill } from "./lead-maintainer-help";
+import { LeaveRepository } from "./leave-repository";
+import { RosterSideEffects } from "./roster-side-effects";
 import { UserSearchInput } from "./user-search-input";
 
 /** Who is to be asked and who is to go, until the page is saved. */
@@ -120,7 +119,7 @@ export function MaintainersSection(props: MaintainersSectionProps) {
         {summary && (
           <div role="status" className="space-y-1 text-sm">
             <p>Save changes will publish {summary} together.</p>
-            {preview && <SideEffects preview={preview} />}
+            {preview && <RosterSideEffects preview={preview} />}
           </div>
         )}
         {lead !== undefined && lead !== selectedMaintainer && (
@@ -128,47 +127,6 @@ export function MaintainersSection(props: MaintainersSectionProps) {
         )}
       </div>
     </SettingsSection>
-  );
-}
-
-function Names({ pubkeys }: { pubkeys: readonly string[] }) {
-  return pubkeys.map((pubkey, position) => (
-    <Fragment key={pubkey}>
-      {position > 0 && (position === pubkeys.length - 1 ? " and " : ", ")}
-      <UserName pubkey={pubkey} />
-    </Fragment>
-  ));
-}
-
-/** Nobody is to be surprised by what a removal or an invitation brings with it. */
-function SideEffects({ preview: { leaving, askedAgain, kept, backAtOnce } }: { preview: RosterPreview }) {
-  return (
-    <>
-      {leaving.length > 0 && (
-        <p>
-          <Names pubkeys={leaving} /> will lose the role as well: only people who go list them. To keep
-          somebody, invite them too.
-        </p>
-      )}
-      {askedAgain.length > 0 && (
-        <p>
-          <Names pubkeys={askedAgain} /> will have to accept your invitation again: their own announcement
-          names only people who go.
-        </p>
-      )}
-      {kept.map(({ pubkey, listedBy }) => (
-        <p key={pubkey}>
-          <UserName pubkey={pubkey} /> will stay a maintainer for now, since others list them too. After
-          saving, ask <Names pubkeys={listedBy} /> to remove them here as well.
-        </p>
-      ))}
-      {backAtOnce.length > 0 && (
-        <p>
-          <Names pubkeys={backAtOnce} /> will be back at once, without having to accept: their own
-          announcement still has the role.
-        </p>
-      )}
-    </>
   );
 }
 
@@ -302,55 +260,6 @@ function OwnList({ repo, staged, onStage, isBusy }: RosterEditorProps) {
           )
         }
       </PeopleList>
-    </div>
-  );
-}
-
-interface LeaveRepositoryProps extends Pick<MaintainersSectionProps, "repo" | "basePath" | "membership"> {
-  isBusy: boolean;
-}
-
-function LeaveRepository({ repo, basePath, membership, isBusy }: LeaveRepositoryProps) {
-  const textsAfter = textsWithout(repo.selectedMaintainer, repo);
-  const [problem, setProblem] = useState<string>();
-  const leave = async () => {
-    setProblem(undefined);
-    try {
-      await membership.mutate({ type: "leave" });
-      toast({ title: "Leave announcement published" }); // the settings are gone by now
-    } catch (error) {
-      setProblem(messageOf(error, "You could not leave."));
-    }
-  };
-  return (
-    <div className="flex flex-wrap items-center gap-3">
-      <div className="min-w-0 flex-1 basis-60">
-        <p className="text-sm font-medium">Leave repository</p>
-        <p className="text-sm text-muted">
-          You lose your role, and your copy of the repository leads visitors to the lead’s.
-          {textsAfter && !sameTexts(textsAfter, repo) && (
-            <>
-              {" "}
-              You were the last to set the name, description, websites and topics: they go back to what others
-              announced before, and the repository is called “{textsAfter.name}”.
-            </>
-          )}
-        </p>
-      </div>
-      <Button
-        variant="outline"
-        busy={membership.pendingIntent?.type === "leave"}
-        disabled={isBusy}
-        onClick={leave}
-      >
-        <LogOut aria-hidden />
-        Leave repository
-      </Button>
-      {problem && membership.enabled && (
-        <p role="alert" className="basis-full text-sm text-danger">
-          <RefusalText text={problem} basePath={basePath} />
-        </p>
-      )}
     </div>
   );
 }

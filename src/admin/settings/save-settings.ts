@@ -19,7 +19,7 @@ import type {
 } from "@/repo/write-preflight/repository-preflight";
 
 /** What a maintainer changed on the settings page, and from which versions. */
-export interface SettingsChanges {
+interface SettingsChanges {
   readonly fields: Pick<EventTemplate, "content" | "tags"> | undefined;
   readonly announcementId: string;
   readonly roster: RosterChange | undefined;

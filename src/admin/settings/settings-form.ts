@@ -125,7 +125,7 @@ function graspCloneUrls(announcement: NostrEvent, { graspServers }: SettingsForm
 }
 
 /** The upstream to save: none where the text names this very repository. */
-export function savedUpstream(
+function savedUpstream(
   announcement: NostrEvent,
   form: SettingsForm,
   repoCloneUrls: readonly string[],

@@ -115,7 +115,7 @@ const DEEP_REPLIES_AT_A_TIME = { first: 0, step: 20 };
 const INDENTS = ["", "ml-2.5 pl-1 md:ml-5", "pl-[3px] md:ml-4 md:pl-1", "pl-0.5 md:ml-4 md:pl-1"];
 const DEEPER_INDENT = "pl-px md:pl-1";
 
-export function RepliesList({
+function RepliesList({
   nodes,
   isMissingParentContext = false,
   depth,

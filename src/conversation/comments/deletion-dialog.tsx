@@ -65,7 +65,7 @@ export function DeletionDialog({
 }
 
 /** The texts for an event that people know by a noun. */
-export function deletionTexts(noun: string): DeletionTexts {
+function deletionTexts(noun: string): DeletionTexts {
   return {
     title: `Delete this ${noun}?`,
     description:

@@ -4,7 +4,7 @@ import { useOptionalRepoContext } from "@/repo/repo-context";
 import { insertOnOwnLine, typeInto } from "./text-edits";
 import { useBlossomUpload } from "./use-blossom-upload";
 
-export interface Attachments {
+interface Attachments {
   /** Stores the file and puts its address where the caret is. In a private repository people are asked first. */
   attach: (file: File) => Promise<void>;
   /** Is waiting for an answer. */

@@ -7,7 +7,7 @@ import { useBlossomServers } from "@/nostr/blossom/blossom-servers";
 import { type BlossomUploadOptions, uploadToBlossom } from "@/nostr/blossom/upload";
 import { toast } from "@/ui/feedback/toast-store";
 
-export interface BlossomUpload {
+interface BlossomUpload {
   /** Gives what describes the file, or nothing when it failed, which people are told, or was cancelled. */
   uploadFile: (file: File, options?: BlossomUploadOptions) => Promise<UploadTags | undefined>;
   isUploading: boolean;

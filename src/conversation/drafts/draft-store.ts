@@ -14,7 +14,7 @@ export interface DraftRecord {
 
 export const EMPTY_DRAFT: DraftRecord = { subject: "", body: "", labels: [], uploadedTagGroups: [] };
 
-export interface DraftEntry {
+interface DraftEntry {
   /** Each change makes a new one. */
   readonly draft: DraftRecord;
   /** Whether it will still be there after the page is closed. */
@@ -144,7 +144,7 @@ export function clearDraft(sent: DraftRecord): void {
   for (const [key, { draft }] of [...entries]) if (draft === sent) writeDraft(key, EMPTY_DRAFT);
 }
 
-export interface DiscardedDraft {
+interface DiscardedDraft {
   /** Puts it back, before what was written there since. */
   readonly restore: () => void;
   /** Takes it off the device, unless something else is written there by now. */

@@ -37,7 +37,7 @@ export function endOfWord(text: string, from: number): number {
 let lastAnswer = { around: "", index: -1, isHashtag: false };
 
 /** Whether a word after the "#" there would be a hashtag, and not a part of code or of a link. */
-export function isHashtagPosition(text: string, index: number): boolean {
+function isHashtagPosition(text: string, index: number): boolean {
   // The word itself changes nothing: while it is typed, the text is parsed once.
   const around = `${text.slice(0, index + 1)}hashtag${text.slice(endOfWord(text, index + 1))}`;
   if (lastAnswer.index !== index || lastAnswer.around !== around) {

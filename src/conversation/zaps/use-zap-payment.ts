@@ -20,7 +20,7 @@ import {
 import { watchZapReceipt } from "./watch-zap-receipt";
 import { chooseZapRelays } from "./zap-relays";
 
-export type ZapStep =
+type ZapStep =
   | { readonly step: "select-amount" | "fetching-invoice" }
   | { readonly step: "error"; readonly error: string }
   | {

@@ -26,7 +26,7 @@ import { watchZapReceipt } from "./watch-zap-receipt";
 // receipt comes or the invoice expires, it may still be paid: whoever opens the dialog again, be it in another window or
 // after a reload, must not pay a second time. So the device remembers these payments.
 
-export type PaymentOutcome = "paid" | "expired" | { readonly refusal: string };
+type PaymentOutcome = "paid" | "expired" | { readonly refusal: string };
 
 export interface WalletPayment extends ZapInvoice {
   readonly way: "webln" | "nwc";

@@ -6,7 +6,7 @@ export interface ChangedFileNode {
   file: ChangedFile;
 }
 
-export interface ChangedDirectoryNode {
+interface ChangedDirectoryNode {
   kind: "dir";
   /** One path segment, or several when the directories between hold nothing else. */
   name: string;

@@ -23,7 +23,7 @@ type Pool = Pick<
 const EMPTY: FullTree = { directories: [], files: [] };
 
 /** What a line of history is compared with when it is merged, or when people look at what it brings. */
-export interface MergeBaseTree {
+interface MergeBaseTree {
   tree: FullTree;
   /** Files that are at hand, by id: some of its own are on no server. */
   contents: ReadonlyMap<string, Uint8Array>;

@@ -17,7 +17,7 @@ export interface TreesToMerge {
   branch: FullTree;
 }
 
-export interface MergedFiles {
+interface MergedFiles {
   /** What stands at each path of the target from now on, as far as a side changed it; null for nothing. */
   changes: Map<string, StoredFile | null>;
   /** The texts that neither side has. */

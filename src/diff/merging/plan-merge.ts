@@ -26,7 +26,7 @@ export interface FileConflict {
   versions: readonly StoredFile[];
 }
 
-export interface MergePlan {
+interface MergePlan {
   /** What stands where after the merge, as far as one of the sides changed it. */
   files: StoredFile[];
   texts: TextsToMerge[];

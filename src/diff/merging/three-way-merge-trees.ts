@@ -14,7 +14,7 @@ interface Merge extends TreesToMerge {
   fallbackUrls?: readonly string[];
 }
 
-export interface MergedTree {
+interface MergedTree {
   /** The files and directories that neither side has, each directory after those in it. */
   objects: readonly PackableObject[];
   mergeTreeHash: string;

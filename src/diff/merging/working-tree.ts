@@ -9,7 +9,7 @@ import {
 /** What stands at each changed path from now on; null where nothing does any more. */
 export type TreeChanges = ReadonlyMap<string, { mode: string; hash: string } | null>;
 
-export interface UpdatedTree {
+interface UpdatedTree {
   hash: string;
   tree: FullTree;
   /** The directories that were written, each after those in it: the root comes last. */
@@ -29,7 +29,7 @@ const UNSEEN_LETTERS = /[\u200c-\u200f\u202a-\u202e\u206a-\u206f\ufeff]/g;
 const GIT_DIRECTORY = /(?:^|\\)(?:\.git|git~1)[ .]*(?:[\\:]|$)/i;
 
 /** Set where git would check out no file: names in patches and trees are whatever their author wrote. */
-export function unsafePathConflict(path: string): PathConflict | undefined {
+function unsafePathConflict(path: string): PathConflict | undefined {
   const isSafe = path
     .split("/")
     .every(

@@ -32,7 +32,7 @@ export interface MembershipEdge<Listed extends Role = Role> {
 export type MaintainerEdge = MembershipEdge<"M" | "m">;
 export type ModeratorEdge = MembershipEdge<"o">;
 
-export interface InvalidSelfDefer {
+interface InvalidSelfDefer {
   readonly lastValidStart: number;
   readonly hasPriorIntervals: boolean;
   /** A later record of the author says how things went on. */
@@ -58,7 +58,7 @@ export type InvalidSelfDeferWarning = RoleTagWarning<"invalid-self-defer"> & {
   readonly selfDefer: InvalidSelfDefer;
 };
 
-export type DuplicateRoleRecordWarning = RoleTagWarning<"duplicate-role-record"> & {
+type DuplicateRoleRecordWarning = RoleTagWarning<"duplicate-role-record"> & {
   /** The two are one interval and its continuation: mending the self-defer joins them. */
   readonly repairableBySelfDefer: boolean;
 };

@@ -47,7 +47,7 @@ export function* confirmMutually(
  * Whether a listed person takes the role up. A maintainer does by having an announcement that doesn't bar them, a
  * moderator only by claiming the role there.
  */
-export function acceptsListedRole(analysis: AnnouncementRoleAnalysis | undefined, role: "m" | "o"): boolean {
+function acceptsListedRole(analysis: AnnouncementRoleAnalysis | undefined, role: "m" | "o"): boolean {
   if (!analysis) return false;
   if (role === "m") return !analysis.authorCannotMaintain;
   return analysis.listedModerators.has(analysis.event.pubkey) && !analysis.authorCannotModerate;

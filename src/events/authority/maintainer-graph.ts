@@ -36,6 +36,23 @@ export interface MaintainerGraph {
   readonly deletedAnnouncementTimestamps: ReadonlyMap<string, number>;
 }
 
+type KnownAnnouncements = Pick<MaintainerGraph, "discoveredAnnouncements" | "historicalAnnouncements">;
+
+/** The announcements of all who belong to a repository, ever did, or are named there. */
+export function knownAnnouncements({
+  discoveredAnnouncements,
+  historicalAnnouncements,
+}: KnownAnnouncements): NostrEvent[] {
+  return unique([...discoveredAnnouncements, ...historicalAnnouncements]);
+}
+
+/** Those whose authors haven't deleted them. */
+export function standingAnnouncements(
+  graph: KnownAnnouncements & Pick<MaintainerGraph, "deletedAnnouncementTimestamps">,
+): NostrEvent[] {
+  return knownAnnouncements(graph).filter(({ pubkey }) => !graph.deletedAnnouncementTimestamps.has(pubkey));
+}
+
 function warningKey(warning: RepositoryHealthWarning): string {
   const { code, author, message } = warning;
   const tag = code === "inconsistent-maintainers-projection" ? undefined : warning;

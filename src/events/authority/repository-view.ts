@@ -32,7 +32,7 @@ export interface ProvenanceValue {
  * How the selected maintainer's own copy stands. "redirect": not theirs any more or not yet, but a lead is known;
  * "restarted": they ended their role and declared themselves the lead again.
  */
-export type CoordinateStatus = "deleted" | "restarted" | "active" | "redirect" | "archived" | "unresolved";
+type CoordinateStatus = "deleted" | "restarted" | "active" | "redirect" | "archived" | "unresolved";
 
 /** One repository, combined from the announcements of its confirmed members. */
 export interface RepositoryView extends MaintainerGraph, RepositoryTexts {
@@ -59,7 +59,7 @@ export interface RepositoryView extends MaintainerGraph, RepositoryTexts {
   readonly relayProvenance: readonly ProvenanceValue[];
 }
 
-export function repoComponentKey(identifier: string, maintainers: Iterable<string>): string {
+function repoComponentKey(identifier: string, maintainers: Iterable<string>): string {
   return JSON.stringify([identifier, sortedUnique(maintainers)]);
 }
 

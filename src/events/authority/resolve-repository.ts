@@ -1,11 +1,10 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { DELETION_KIND } from "@/events/event-kinds";
-import { unique } from "@/lib/sets";
 import { latestAnnouncementsByIdentifier } from "./announcement-roles";
 import { collectAnnouncementDeletions } from "./author-deletions";
 import { confirmTeam, findRoot, type Team } from "./confirmed-members";
 import { certainLead, declaredLead, type LeadResolution, resolveLeadMaintainer } from "./lead-maintainer";
-import { buildMaintainerGraph } from "./maintainer-graph";
+import { buildMaintainerGraph, standingAnnouncements } from "./maintainer-graph";
 import { peopleOfRepository } from "./people-of-repository";
 import { buildRepositoryView, type RepositoryView } from "./repository-view";
 import { buildRoleHistory } from "./role-history";
@@ -29,7 +28,7 @@ export function readCopy(
 }
 
 /** The repository that an author's copy belongs to, or the copy by itself when it belongs to none. */
-export function selectRepositoryView(roster: Roster, pubkey: string): RepositoryView {
+function selectRepositoryView(roster: Roster, pubkey: string): RepositoryView {
   const { team, leadResolution } = readCopy(roster, pubkey);
   const lead = declaredLead(pubkey, leadResolution, rolesIn(roster), team.maintainers);
   const first = lead ?? certainLead(leadResolution);
@@ -98,17 +97,6 @@ export function resolveRepositoryView(
 }
 
 /** The same repository as another person's copy shows it; nothing when that person has none. */
-export function resolveCopyOf(
-  {
-    discoveredAnnouncements,
-    historicalAnnouncements,
-    deletedAnnouncementTimestamps,
-    identifier,
-  }: RepositoryView,
-  pubkey: string,
-): RepositoryView | undefined {
-  const standing = unique([...discoveredAnnouncements, ...historicalAnnouncements]).filter(
-    (event) => !deletedAnnouncementTimestamps.has(event.pubkey),
-  );
-  return resolveRepositoryView(standing, pubkey, identifier);
+export function resolveCopyOf(view: RepositoryView, pubkey: string): RepositoryView | undefined {
+  return resolveRepositoryView(standingAnnouncements(view), pubkey, view.identifier);
 }

@@ -54,7 +54,7 @@ function endOpenRoleRecordsAt(records: readonly RoleRecord[], time: number): Rol
   });
 }
 
-export function buildAuthorRoleHistory(announcement: NostrEvent, deletedAt?: number): AuthorRoleHistory {
+function buildAuthorRoleHistory(announcement: NostrEvent, deletedAt?: number): AuthorRoleHistory {
   const history = rolesOfAnnouncements.get(announcement) ?? readAuthorRoles(announcement);
   rolesOfAnnouncements.set(announcement, history);
   if (deletedAt === undefined) return history;

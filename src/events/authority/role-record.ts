@@ -25,7 +25,7 @@ export interface RoleRecord {
   readonly isOpenEnded: boolean;
 }
 
-export type RoleState = "active" | "inactive" | "unknown";
+type RoleState = "active" | "inactive" | "unknown";
 
 export function isRole(name: string | undefined): name is Role {
   return name !== undefined && ROLE_TAG_NAMES.has(name);

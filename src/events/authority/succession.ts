@@ -1,5 +1,5 @@
-import { unique } from "@/lib/sets";
 import { type AnnouncementRoleAnalysis, analyzeAnnouncementRoles } from "./announcement-roles";
+import { standingAnnouncements } from "./maintainer-graph";
 import type { RepositoryView } from "./repository-view";
 
 type Known = Pick<
@@ -9,10 +9,7 @@ type Known = Pick<
 
 /** What those say who are known here and haven't deleted their announcement. */
 export function standingRoles(view: Known): AnnouncementRoleAnalysis[] {
-  const known = unique([...view.discoveredAnnouncements, ...view.historicalAnnouncements]);
-  return known
-    .filter(({ pubkey }) => !view.deletedAnnouncementTimestamps.has(pubkey))
-    .map((announcement) => analyzeAnnouncementRoles(announcement));
+  return standingAnnouncements(view).map((announcement) => analyzeAnnouncementRoles(announcement));
 }
 
 export const leadsItself = ({ event, listedRoles }: AnnouncementRoleAnalysis) =>

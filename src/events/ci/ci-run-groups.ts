@@ -39,7 +39,7 @@ export interface CiRunGroup {
   createdAt: number;
 }
 
-export interface CiRunTiming {
+interface CiRunTiming {
   queuedAt?: number;
   startedAt?: number;
   /** Undefined as well for an end that no clock shows yet. */
@@ -101,7 +101,7 @@ function jobsOf(records: Records, results: ReadonlyMap<string, CiJobResult>): Ci
 }
 
 /** Newest first. Progress that has run out or led to a result is left out, so the answer changes with the time. */
-export function groupCiRuns(
+function groupCiRuns(
   runs: readonly CiRun[],
   workflowResults: readonly CiWorkflowResult[],
   jobResults: readonly CiJobResult[],

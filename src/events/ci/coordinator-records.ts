@@ -36,7 +36,7 @@ function tagsNamed({ tags }: NostrEvent, name: string): string[][] {
 }
 
 /** The event's one expiration, if it lies after the event's own date and at most `longest` seconds after it. */
-export function boundedExpiration(event: NostrEvent, longest: number): number | undefined {
+function boundedExpiration(event: NostrEvent, longest: number): number | undefined {
   const [tag, another] = tagsNamed(event, "expiration");
   const expiration = another ? undefined : strictInteger(tag?.[1]);
   if (expiration === undefined || expiration <= event.created_at) return undefined;
@@ -202,7 +202,7 @@ const ADMISSION_POLICIES = ["operator-selected", "maintainer-request", "open"] a
 const EXECUTION_POLICIES = ["automatic", "request-required"] as const;
 const BILLING_POLICIES = ["not-required", "out-of-band"] as const;
 
-export type CiCoordinatorPolicy =
+type CiCoordinatorPolicy =
   | (typeof ADMISSION_POLICIES)[number]
   | (typeof EXECUTION_POLICIES)[number]
   | (typeof BILLING_POLICIES)[number];
@@ -213,7 +213,7 @@ export function formatCoordinatorPolicy(policy: CiCoordinatorPolicy | undefined)
 }
 
 /** To whom and where maintainers send encrypted secrets. */
-export interface CiSecretsRecipient {
+interface CiSecretsRecipient {
   readonly pubkey: string;
   readonly relays: readonly string[];
 }

@@ -7,8 +7,8 @@ import { unique } from "@/lib/sets";
 export const WORKFLOW_SECRETS_DECRYPTION_BUNKER = "WORKFLOW_SECRETS_DECRYPTION_BUNKER";
 
 export const SECRET_NAME_PATTERN = /^[A-Z_][A-Z0-9_]*$/;
-export const SECRET_VALUE_MAX_BYTES = 16_384;
-export const SECRET_UPDATE_MAX_NAMES = 100;
+const SECRET_VALUE_MAX_BYTES = 16_384;
+const SECRET_UPDATE_MAX_NAMES = 100;
 const NBUNKSEC_MAX_LENGTH = 1000;
 
 /** Workflows rely on these: a secret of the same name would change how jobs run. */

@@ -11,7 +11,7 @@ import { utf8ByteLength, validateCiSecretUpdate } from "./secret-rules";
 /** The most that the encryption takes at once. */
 const SECRET_UPDATE_MAX_BYTES = 65_535;
 
-export interface CiSecretUpdate {
+interface CiSecretUpdate {
   /** The maintainer who signs. */
   author: string;
   repositoryCoordinate: RepoCoordinate;

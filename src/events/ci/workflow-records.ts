@@ -13,19 +13,19 @@ export interface CiEventReference {
   pubkey?: string;
 }
 
-export interface CiJobReference extends CiEventReference {
+interface CiJobReference extends CiEventReference {
   jobId?: string;
 }
 
-export function isCiJobResultEvent(event: NostrEvent): boolean {
+function isCiJobResultEvent(event: NostrEvent): boolean {
   return event.kind === CI_JOB_RESULT_KIND;
 }
 
-export function isCiWorkflowResultEvent(event: NostrEvent): boolean {
+function isCiWorkflowResultEvent(event: NostrEvent): boolean {
   return event.kind === CI_WORKFLOW_RESULT_KIND;
 }
 
-export function isCiRunEvent(event: NostrEvent): boolean {
+function isCiRunEvent(event: NostrEvent): boolean {
   return event.kind === CI_RUN_KIND;
 }
 
@@ -110,7 +110,7 @@ abstract class CiWorkflowEvent {
 }
 
 const OMISSION_REASONS = ["missing", "oversized", "unresolved"] as const;
-export type CiOutputOmission = (typeof OMISSION_REASONS)[number];
+type CiOutputOmission = (typeof OMISSION_REASONS)[number];
 
 /** One job of a run, signed by the provider that ran it. */
 export class CiJobResult extends CiWorkflowEvent {

@@ -10,7 +10,7 @@ import {
 /** A line as a diff shows it: added and unchanged lines count as new ones, removed lines as old ones. */
 export type DiffLineSide = "add" | "normal" | "del";
 
-export interface PlacedComment {
+interface PlacedComment {
   event: NostrEvent;
   location: InlineCommentLocation;
 }

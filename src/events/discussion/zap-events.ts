@@ -6,7 +6,7 @@ import { ZAP_RECEIPT_KIND, ZAP_REQUEST_KIND } from "@/events/event-kinds";
 import { newTemplate } from "@/events/event-template";
 import { tagValue, tagValues } from "@/events/tag-values";
 
-export interface ZapEntry {
+interface ZapEntry {
   /** The receipt. */
   event: NostrEvent;
   /** Whoever signed the request to pay; the receipt itself is written by a wallet service. */

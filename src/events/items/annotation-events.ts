@@ -8,9 +8,9 @@ import { withoutTurningSigns } from "@/lib/turning-signs";
 
 // Labels, new titles and cover notes: what people add to an issue, patch or pull request after it was written.
 
-export const HASHTAG_LABEL_NAMESPACE = "#t";
+const HASHTAG_LABEL_NAMESPACE = "#t";
 /** A label in this namespace is a new title of the item. */
-export const SUBJECT_LABEL_NAMESPACE = "#subject";
+const SUBJECT_LABEL_NAMESPACE = "#subject";
 
 export function getHashtagLabels(label: NostrEvent): string[] {
   const labels: string[] = [];

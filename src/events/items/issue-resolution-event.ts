@@ -11,10 +11,10 @@ import { StatusEventFactory } from "./status-event";
 /** Tells these statuses from those that people set by hand. */
 export const ISSUE_RESOLUTION_ALT = "issue resolved from commit message";
 
-export const ISSUE_RESOLUTION_COMMIT_PATTERN =
+const ISSUE_RESOLUTION_COMMIT_PATTERN =
   /(?:^|\n\n)resolved by commit ([0-9a-f]{40})(?:, when merged in commit ([0-9a-f]{40}))?\s*$/i;
 
-export interface ResolutionCommits {
+interface ResolutionCommits {
   /** The commit whose message names the issue. */
   triggeringCommit?: string;
   /** The commit that brought it to the default branch. */
@@ -30,7 +30,7 @@ export function parseIssueResolutionCommits(status: NostrEvent): ResolutionCommi
 }
 
 /** The line of the message that closes the issue, then what came of it. */
-export function buildResolutionContent(phrase: string, sourceCommit: string, mergeCommit?: string): string {
+function buildResolutionContent(phrase: string, sourceCommit: string, mergeCommit?: string): string {
   const merged = mergeCommit ? `, when merged in commit ${mergeCommit}` : "";
   return `${phrase}\n\nresolved by commit ${sourceCommit}${merged}`;
 }

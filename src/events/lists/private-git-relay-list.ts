@@ -25,7 +25,7 @@ function invalid(message: string, options?: ErrorOptions): PrivateGitRelayListDe
   return new PrivateGitRelayListDecodeError("invalid", message, options);
 }
 
-export function normalizePrivateRelayUrl(text: string): string {
+function normalizePrivateRelayUrl(text: string): string {
   const message = "Private Git relay list contains an invalid relay URL";
   let url: URL;
   try {

@@ -62,7 +62,7 @@ export function earliestUniqueCommitOf(announcement: NostrEvent | undefined): st
   return announcement?.tags.find(([name, commit, mark]) => name === "r" && commit && mark === "euc")?.[1];
 }
 
-export interface NewRepository {
+interface NewRepository {
   readonly identifier: string;
   readonly name: string;
   readonly description: string;

@@ -6,7 +6,7 @@ import { eventTemplate } from "@/events/event-template";
 import { tagValue } from "@/events/tag-values";
 import { replacementTime } from "@/lib/newest-first";
 
-export interface RepoStateRef {
+interface RepoStateRef {
   /** Begins with "refs/". */
   name: string;
   /** For an annotated tag the commit it stands for, when the event tells it. */

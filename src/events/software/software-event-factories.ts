@@ -34,7 +34,7 @@ export interface ApplicationInput {
   readonly baseEvent?: NostrEvent | undefined;
 }
 
-export interface LinkedRepositoriesInput {
+interface LinkedRepositoriesInput {
   readonly repoCoordinates: readonly RepoCoordinate[];
   readonly relayHint?: string | undefined;
   readonly createdAt: number;
@@ -80,7 +80,7 @@ export interface ReleaseInput extends ApplicationReference {
   readonly createdAt: number;
 }
 
-export interface ReleaseAssetInput {
+interface ReleaseAssetInput {
   readonly eventId: string;
   readonly relayHint?: string | undefined;
   readonly platforms?: readonly string[] | undefined;

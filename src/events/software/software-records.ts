@@ -94,7 +94,7 @@ export class SoftwareApplication extends SoftwareRecord {
   }
 }
 
-export interface ApplicationAddress {
+interface ApplicationAddress {
   kind: typeof SOFTWARE_APPLICATION_KIND;
   pubkey: string;
   identifier: string;

@@ -25,13 +25,13 @@ import { isDatedAhead } from "@/lib/newest-first";
 import { sortedUnique } from "@/lib/sets";
 
 /** A new title that counts, as the value of a "#subject" label. */
-export interface CountedRename {
+interface CountedRename {
   createdAt: number;
   id: string;
   value: string;
 }
 
-export interface SubjectRename {
+interface SubjectRename {
   event: NostrEvent;
   oldSubject: string;
   newSubject: string;
@@ -69,7 +69,7 @@ export interface PatchPrSummary extends ItemSummary {
   targetBranch?: string;
 }
 
-export interface SummaryOptions {
+interface SummaryOptions {
   prUpdateEvents?: readonly NostrEvent[];
   roleHistory?: RoleHistory;
 }

@@ -32,7 +32,7 @@ export type ItemTimelineEntry<Revision extends TimelineRevision = TimelineRevisi
 type ShownElsewhere = "reactions" | "coverNotes" | "prUpdateEvents" | "patches";
 type TimelineList = Exclude<ItemEventList, ShownElsewhere>;
 
-export interface ItemTimelineInput<Revision extends TimelineRevision>
+interface ItemTimelineInput<Revision extends TimelineRevision>
   extends Readonly<Record<TimelineList, readonly NostrEvent[]>> {
   /** What the events are about. */
   rootEvent: NostrEvent;

@@ -60,7 +60,7 @@ class RepositoryPrs {
 }
 
 /** The pull requests that have, or had, a commit as their tip: by commit, then by id. */
-export function indexPrsByTip(
+function indexPrsByTip(
   prs: Events,
   tipEvents: Events,
   coordinates: Iterable<RepoCoordinate>,

@@ -31,7 +31,7 @@ export function getReplyParentId(event: NostrEvent): string | undefined {
   );
 }
 
-export function getMentionedEventIds(event: NostrEvent): string[] {
+function getMentionedEventIds(event: NostrEvent): string[] {
   return event.tags.flatMap(([name, id, , marker]) =>
     id && (name === "q" || (name === "e" && marker === "mention")) ? [id] : [],
   );

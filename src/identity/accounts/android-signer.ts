@@ -4,7 +4,7 @@ import { normalizeToPubkey, npubEncode } from "applesauce-core/helpers/pointers"
 import type { ISigner } from "applesauce-signers";
 import { type NativeSignerPlugin, nativeShell } from "@/device/native-shell";
 
-export interface SignerApp {
+interface SignerApp {
   packageName: string;
 }
 

@@ -29,10 +29,10 @@ import {
 import { attachSignerNudges, SIGNER_TIMEOUT_MS } from "./signer-prompts";
 import { isKeptAtOnce } from "./unsaved-records";
 
-export const AMBER_PACKAGE_NAME = "com.greenart7c3.nostrsigner";
+const AMBER_PACKAGE_NAME = "com.greenart7c3.nostrsigner";
 export const APP_CLIENT_NAME = "brambleport";
 
-export const REMOTE_SIGNER_PERMISSIONS = [
+const REMOTE_SIGNER_PERMISSIONS = [
   "get_public_key",
   ...[0, 1, 3, 10002, 10318, 22242, 27235].map((kind) => `sign_event:${kind}`),
   "nip44_encrypt",
@@ -40,7 +40,7 @@ export const REMOTE_SIGNER_PERMISSIONS = [
 ];
 
 /** A remote signer that has not answered yet, and the address it is invited with. */
-export interface PendingRemoteSigner {
+interface PendingRemoteSigner {
   signer: NostrConnectSigner;
   uri: string;
 }

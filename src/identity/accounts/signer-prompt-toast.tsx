@@ -46,11 +46,11 @@ const OPERATION_LABELS: Record<SignerOperation, string> = {
   decrypt: "decryption",
 };
 
-export function signerRequestLabel(kind: number | undefined, opType: SignerOperation): string {
+function signerRequestLabel(kind: number | undefined, opType: SignerOperation): string {
   return (kind === undefined ? undefined : KIND_ACTION_LABELS.get(kind)) ?? OPERATION_LABELS[opType];
 }
 
-export interface SignerNudge {
+interface SignerNudge {
   kind: number | undefined;
   opType: SignerOperation;
   /** Without it the signer counts as reachable. */
@@ -131,7 +131,7 @@ function SkipButton({ label, onClick }: { label: string; onClick: () => void }) 
 }
 
 /** On Android: a way into the signer app that keeps the connection, then a way out of waiting. */
-export function ApproveInSignerActions({
+function ApproveInSignerActions({
   onCancel,
   onApprove,
 }: {

@@ -5,9 +5,9 @@ import { appResumes } from "@/nostr/subscriptions/app-resume-signal";
 import { toast } from "@/ui/feedback/toast-store";
 import { type SignerOperation, showSignerNudge, showStepOneDone } from "./signer-prompt-toast";
 
-export const SIGNER_NUDGE_DELAY_MS = 4_000;
+const SIGNER_NUDGE_DELAY_MS = 4_000;
 export const SIGNER_TIMEOUT_MS = 45_000;
-export const SIGNER_RESUME_RETRIES = 2;
+const SIGNER_RESUME_RETRIES = 2;
 
 /** Kinds that are signed right after their content was encrypted: two approvals for one click. */
 const STEP_ONE_KINDS: ReadonlySet<number> = new Set([10000, 10318, 30078]);
@@ -36,7 +36,7 @@ type Outcome<T> =
  * skipped. A phone may cut the connection while the signer app is in front, so coming back asks again. After the last
  * time it goes on waiting for all that was asked: whoever often looks elsewhere must not lose what they approve.
  */
-export async function runWithSignerNudge<T>(
+async function runWithSignerNudge<T>(
   operation: () => Promise<T>,
   request: SignerRequest,
 ): Promise<{ value: T; nudgeFired: boolean }> {

@@ -8,7 +8,7 @@ export type Nip05LookupResult =
   | { status: "not-found" }
   | { status: "error"; reason: "network" | "timeout" | "unknown"; message: string };
 
-export interface Nip05Address {
+interface Nip05Address {
   name: string;
   domain: string;
 }

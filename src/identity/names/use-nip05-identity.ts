@@ -15,7 +15,7 @@ import { dnsIdentitiesPreloaded, dnsIdentityLoader } from "./nip05-loader";
 
 const NIP05_LOOKUP_TIMEOUT_MS = 5_000;
 
-export type Nip05IdentityState = ({ status: "loading" } | Nip05LookupResult) & { recovery: RecoveryState };
+type Nip05IdentityState = ({ status: "loading" } | Nip05LookupResult) & { recovery: RecoveryState };
 
 const AUTOMATIC: RetryPolicy = { mode: "read", requiresSigning: false, context: "connection" };
 const BY_HAND: RetryPolicy = { mode: "manual" };

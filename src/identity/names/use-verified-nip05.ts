@@ -5,7 +5,7 @@ import { readClaimedAddress } from "./nip05-identity";
 import { dnsIdentityLoader } from "./nip05-loader";
 
 /** The address in its normal form, when its domain is already known to name this person. */
-export function cachedVerifiedNip05(nip05: string | undefined, pubkey: string): string | undefined {
+function cachedVerifiedNip05(nip05: string | undefined, pubkey: string): string | undefined {
   const address = readClaimedAddress(nip05);
   if (address === undefined) return undefined;
   const identity = dnsIdentityLoader.getIdentity(address.name, address.domain);

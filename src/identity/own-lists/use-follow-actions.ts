@@ -12,10 +12,10 @@ function peopleListAction(kind: number, edit: (pubkey: string) => TagsEdit): Peo
       publish(await sign(nextListVersion(kind, current, edit(pubkey))));
 }
 
-export const followAction = peopleListAction(FOLLOW_LIST_KIND, withPerson);
-export const unfollowAction = peopleListAction(FOLLOW_LIST_KIND, withoutPerson);
-export const addGitAuthorAction = peopleListAction(GIT_AUTHORS_LIST_KIND, withPerson);
-export const removeGitAuthorAction = peopleListAction(GIT_AUTHORS_LIST_KIND, withoutPerson);
+const followAction = peopleListAction(FOLLOW_LIST_KIND, withPerson);
+const unfollowAction = peopleListAction(FOLLOW_LIST_KIND, withoutPerson);
+const addGitAuthorAction = peopleListAction(GIT_AUTHORS_LIST_KIND, withPerson);
+const removeGitAuthorAction = peopleListAction(GIT_AUTHORS_LIST_KIND, withoutPerson);
 
 /** The relays were asked, and know of no list. */
 export class NoFollowListError extends Error {

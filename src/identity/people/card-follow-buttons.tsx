@@ -23,7 +23,7 @@ function pressOnly(action: () => void) {
   };
 }
 
-export interface CardFollowButtonsProps {
+interface CardFollowButtonsProps {
   pubkey: string;
   /** Undefined while the signed-in person's list isn't known. */
   followsSocially: boolean | undefined;

@@ -4,7 +4,7 @@ import { withoutTurningSigns } from "@/lib/turning-signs";
 import { shortNpub } from "@/links/person-identifier";
 import { useProfile } from "./use-profile";
 
-export interface DisplayName {
+interface DisplayName {
   name: string;
   /** Nothing usable is known, so the name is a shortened key. */
   isPlaceholder: boolean;

@@ -9,7 +9,7 @@ interface AuthModalState {
   onAuthSuccess?: () => void;
 }
 
-export interface AuthModalControl extends AuthModalState {
+interface AuthModalControl extends AuthModalState {
   openAuthModal: (view?: AuthModalView, onSuccess?: () => void) => void;
   closeAuthModal: () => void;
 }

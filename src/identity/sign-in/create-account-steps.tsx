@@ -22,7 +22,7 @@ function newKey(): WrittenKey {
 }
 
 /** What a new account has so far. */
-export interface AccountDraft {
+interface AccountDraft {
   name: string;
   /** Made once there is a name. It exists only here until the account is made. */
   key?: WrittenKey;

@@ -13,7 +13,7 @@ export interface UserSearchResult {
 }
 
 /** The people who may be meant: nearer ones come first, wherever else they turn up. */
-export interface KnownPeople {
+interface KnownPeople {
   /** Those whom the screen is about. */
   priority: Iterable<string>;
   gitFollows: ReadonlySet<string>;

@@ -1,5 +1,5 @@
 /** What a wallet extension puts into the page (WebLN). */
-export interface WebLnProvider {
+interface WebLnProvider {
   enable(): Promise<unknown>;
   sendPayment(invoice: string): Promise<unknown>;
 }

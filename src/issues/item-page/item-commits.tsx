@@ -6,7 +6,7 @@ import type { GitCommit } from "@/git/objects/commit-objects";
 import { countedText } from "@/lib/number-text";
 import { OutdatedBadge } from "./outdated-badge";
 
-export interface ItemCommit {
+interface ItemCommit {
   /** The id of the patch where that names no commit. */
   hash: string;
   subject: string;

@@ -5,7 +5,7 @@ import { isCommentEvent } from "@/events/threads/reply-tree";
 import { EmbeddedEvent, EmbeddedEventByPointer } from "@/markdown/embedded-event";
 
 /** What mentions the item; a comment stands under what it was written about. */
-export function MentionedInBlock({ event }: { event: NostrEvent }) {
+function MentionedInBlock({ event }: { event: NostrEvent }) {
   const rootId = isCommentEvent(event) ? itemsOf(event)[0] : undefined;
   if (rootId === undefined) return <EmbeddedEvent event={event} />;
   return (

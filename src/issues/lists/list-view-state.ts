@@ -8,7 +8,7 @@ import type { ItemFilters } from "./filter-items";
 export type ItemListName = "issues" | "prs";
 
 /** How somebody looks at a list, for as long as the page is open: it is as they left it when they come back. */
-export interface RepoListViewState extends ItemFilters {
+interface RepoListViewState extends ItemFilters {
   /** By account. */
   readonly sortByAccount: Readonly<Record<string, ListSortOption>>;
 }

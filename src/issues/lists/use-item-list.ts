@@ -18,7 +18,7 @@ import {
 import { prepareSearch } from "./search-items";
 import { type ListSorting, useListSorting } from "./use-list-sorting";
 
-export interface ItemList<Item extends ItemSummary> {
+interface ItemList<Item extends ItemSummary> {
   readonly view: RepoListView;
   readonly sorting: ListSorting;
   readonly choices: FilterChoices;

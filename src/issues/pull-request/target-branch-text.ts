@@ -7,7 +7,7 @@ interface TargetBranchFacts extends TargetBranchInfo {
   readonly isReading: boolean;
 }
 
-export interface TargetBranchText {
+interface TargetBranchText {
   readonly text: string;
   readonly isWarning: boolean;
 }

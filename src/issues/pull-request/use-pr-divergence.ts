@@ -4,7 +4,7 @@ import { useGitReadState } from "@/git/pool/use-git-read";
 import type { MergeBase } from "@/patches/model/use-merge-base";
 
 /** How many commits a pull request and its target branch have added since they parted, as far as that is known. */
-export interface PrDivergence {
+interface PrDivergence {
   readonly ahead?: number;
   readonly behind?: number;
 }

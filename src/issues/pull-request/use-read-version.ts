@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 /** For so long a page may learn of versions that were there before it was opened. */
 const ARRIVAL_MS = 5_000;
 
-export interface ReadVersion<Version> {
+interface ReadVersion<Version> {
   readonly version: Version;
   /** A newer one has arrived since. */
   readonly isOld: boolean;

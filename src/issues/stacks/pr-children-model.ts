@@ -10,7 +10,7 @@ import type { StackLandingCheck } from "./stack-landing";
 
 const CHANGES_GATHERED_MS = 100;
 
-export interface PrChildren {
+interface PrChildren {
   /** As their merge bases tell: some may have landed long ago. */
   readonly stacks: PrStackMap;
   readonly checks: readonly StackLandingCheck[];

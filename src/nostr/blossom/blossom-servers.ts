@@ -7,7 +7,7 @@ import { webUrl } from "@/lib/safe-url";
 import { useReplaceableEvent } from "../use-replaceable-event";
 
 /** The addresses of the media servers on someone's list, in their order. */
-export function readBlossomServers(list: NostrEvent): string[] {
+function readBlossomServers(list: NostrEvent): string[] {
   return list.tags.flatMap(([name, value = ""]) => {
     const url = name === "server" ? webUrl(value) : null;
     return url ? new URL("/", url).href : [];

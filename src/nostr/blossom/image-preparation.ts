@@ -51,7 +51,7 @@ export async function downscaleImageForUpload(file: File): Promise<File> {
 }
 
 /** What lets a page keep the place of an image free, and fill it with its colours, while it loads. */
-export interface ImageMetadata {
+interface ImageMetadata {
   /** "<width>x<height>" */
   dim?: string;
   blurhash?: string;

@@ -12,7 +12,7 @@ import { downscaleImageForUpload, imageMetadataTags } from "./image-preparation"
 const STALLED_AFTER_MS = 10_000;
 const MIRROR_TIMEOUT_MS = 30_000;
 
-export interface UploadSigner {
+interface UploadSigner {
   signEvent(template: EventTemplate): Promise<NostrEvent> | NostrEvent;
 }
 
@@ -30,7 +30,7 @@ export interface BlossomUploadOptions extends UploadProgress {
 }
 
 /** What a server says of a file it has stored. */
-export interface BlobDescriptor {
+interface BlobDescriptor {
   url: string;
   sha256: string;
   size: number;
@@ -205,7 +205,7 @@ function uploadToOneServer(
 }
 
 /** Has other servers copy a file. Done when each has answered, whatever it said. */
-export async function mirrorBlossomBlob(
+async function mirrorBlossomBlob(
   blobUrl: string,
   sha256: string,
   servers: readonly string[],

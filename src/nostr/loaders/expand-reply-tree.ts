@@ -3,7 +3,7 @@ import { isObservable, Observable, of, type Subscription } from "rxjs";
 import { workInTurn } from "@/lib/hand-back-thread";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 
-export type LoadReplies = (eventId: string, relays: readonly string[]) => Observable<NostrEvent>;
+type LoadReplies = (eventId: string, relays: readonly string[]) => Observable<NostrEvent>;
 
 /**
  * Follows replies to replies: whatever is found is asked for its own replies, once on each relay. A thread may have

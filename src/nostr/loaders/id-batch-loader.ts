@@ -8,7 +8,7 @@ import {
 } from "../subscriptions/many-relays-subscription";
 import { batchLookUps } from "./batch-look-ups";
 
-export interface IdBatchLoaderOptions {
+interface IdBatchLoaderOptions {
   /** How long look-ups are gathered. */
   bufferTime?: number;
   bufferSize?: number;

@@ -21,21 +21,21 @@ function loaderOf(tagName: string, options: TagValueLoaderOptions) {
   });
 }
 
-export const itemEssentialsLoader = loaderOf("e", {
+const itemEssentialsLoader = loaderOf("e", {
   kinds: kindsWithLists("e"),
   bufferTime: 100,
   paginate: "all", // half of them would give a wrong status
 });
-export const itemCommentsLoader = loaderOf("E", {
+const itemCommentsLoader = loaderOf("E", {
   kinds: kindsWithLists("E"),
   bufferTime: 500,
   paginate: "all", // a discussion is read from its beginning
 });
-export const deletionsByEventLoader = loaderOf("e", { kinds: [DELETION_KIND], bufferTime: 2000 });
+const deletionsByEventLoader = loaderOf("e", { kinds: [DELETION_KIND], bufferTime: 2000 });
 export const ciResultsByCommitLoader = loaderOf("c", { kinds: CI_RESULT_KINDS, bufferTime: 500 });
-export const repliesByEventLoader = loaderOf("e", { bufferTime: 500 });
-export const repliesByRootLoader = loaderOf("E", { bufferTime: 500 });
-export const quotesByEventLoader = loaderOf("q", { bufferTime: 500 });
+const repliesByEventLoader = loaderOf("e", { bufferTime: 500 });
+const repliesByRootLoader = loaderOf("E", { bufferTime: 500 });
+const quotesByEventLoader = loaderOf("q", { bufferTime: 500 });
 
 const runningEssentials = new Map<string, Activity>();
 
@@ -72,7 +72,7 @@ export function loadItemActivity(rootId: string, relays: readonly string[]): Act
   return merge(loadItemEssentials(rootId, relays), itemCommentsLoader({ value: rootId, relays }));
 }
 
-export function loadRepliesAndQuotes(eventId: string, relays: readonly string[]): Activity {
+function loadRepliesAndQuotes(eventId: string, relays: readonly string[]): Activity {
   const request = { value: eventId, relays };
   return merge(repliesByEventLoader(request), repliesByRootLoader(request), quotesByEventLoader(request));
 }

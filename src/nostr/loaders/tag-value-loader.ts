@@ -18,7 +18,7 @@ export interface TagValueLoaderOptions extends Pick<RelayReaderOptions, "limit" 
   eventStore?: EventStore;
 }
 
-export interface TagValueRequest {
+interface TagValueRequest {
   value: string;
   relays: readonly string[];
 }

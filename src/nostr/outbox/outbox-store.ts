@@ -27,7 +27,7 @@ import { classifyPublishFailure } from "./publish-failure";
 import { type RelayGroupId, readRelayGroupId } from "./relay-group-id";
 import { RelayTurns } from "./send-turns";
 
-export interface OutboxConnections {
+interface OutboxConnections {
   /** Sends the event to one relay and gives its answer, once; never fails. */
   send: (relayUrl: string, event: NostrEvent) => Observable<{ ok: boolean; message?: string }>;
   /** Brings an event of private repositories to their relays, or fails. */

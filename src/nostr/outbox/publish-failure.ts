@@ -1,7 +1,7 @@
 export type TransientSubkind = "connection-timeout" | "connection-error" | "publish-timeout" | "rate-limit";
 
 /** What a relay's refusal means for trying again. */
-export type PublishFailureClass =
+type PublishFailureClass =
   | { kind: "permanent"; reason: string }
   | { kind: "transient"; subkind: TransientSubkind }
   /** The relay has the event from earlier. */

@@ -55,7 +55,7 @@ export interface DeletionsRead extends Registration {
 }
 
 /** How far relays have been asked whether any of those lists was deleted. */
-export class OwnDeletionsProgress {
+class OwnDeletionsProgress {
   #registration = new ActiveRegistration<DeletionsRead>();
   readonly changes$: Observable<void> = this.#registration.changes$.asObservable();
 

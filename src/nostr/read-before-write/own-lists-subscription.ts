@@ -79,7 +79,7 @@ export function startUserIdentitySubscription(
 const PERSONAL_DELETION_DEBOUNCE_MS = 1000;
 
 /** Looks for deletions of the person's own lists, by the ids of the versions at hand. Returns what stops it. */
-export function startPersonalDeletionSubscription(
+function startPersonalDeletionSubscription(
   pubkey: string,
   relays: Observable<readonly string[]>,
 ): () => void {
@@ -128,7 +128,7 @@ function currentListIds(pubkey: string): Map<number, string> {
   );
 }
 
-export function personalDeletionFilters(pubkey: string, candidateIds: ReadonlyMap<number, string>): Filter[] {
+function personalDeletionFilters(pubkey: string, candidateIds: ReadonlyMap<number, string>): Filter[] {
   const deletions: Filter = { kinds: [DELETION_KIND], authors: [pubkey] };
   const byAddress = {
     ...deletions,

@@ -13,7 +13,7 @@ interface ReplaceableAddress {
   readonly identifier?: string;
 }
 
-export interface VersionCheck {
+interface VersionCheck {
   readonly address: ReplaceableAddress;
   /** Finds the version to start from, where others write the same under addresses of their own. */
   readonly current?: () => NostrEvent | undefined;

@@ -11,7 +11,7 @@ export interface AdditiveFilterChunk {
   allPages?: boolean;
 }
 
-export class AdditiveFilterConflictError extends Error {
+class AdditiveFilterConflictError extends Error {
   override name = "AdditiveFilterConflictError";
   constructor(key: string) {
     super(`additive filter chunk "${key}" was reused with different clauses`);

@@ -21,7 +21,7 @@ import { type EventSink, readInto } from "./read-from-relays";
 import { type Reading, RelayProgress } from "./relay-progress";
 import { RelayReader, type RelayReaderOptions } from "./relay-reader";
 
-export interface AdditiveQuery {
+interface AdditiveQuery {
   initial: AdditiveFilterChunk[];
   additions$?: Observable<AdditiveFilterChunk>;
 }

@@ -82,7 +82,7 @@ function authenticated(relay: Relay, refusal: unknown): Observable<unknown> {
   );
 }
 
-export interface SingleRequestOptions {
+interface SingleRequestOptions {
   /** Retries allowed while the relay hasn't sent anything. */
   retryCount?: number;
   retryDelay?: RetryDelay;

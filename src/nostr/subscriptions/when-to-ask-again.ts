@@ -52,7 +52,7 @@ export function isPermanentClose(error: unknown): boolean {
   return PERMANENT_CLOSE_REASONS.has(closePrefix(error) ?? "");
 }
 
-export function isRateLimitedClose(error: unknown): boolean {
+function isRateLimitedClose(error: unknown): boolean {
   return closePrefix(error) === "rate-limited";
 }
 
@@ -88,18 +88,14 @@ export function defaultRetryDelay(_error: unknown, attempt: number): Observable<
 const MAX_RATE_LIMIT_BACKOFF_MS = 1_800_000;
 
 /** How long to leave a relay alone that complained of too many requests; spread, so that not all return at once. */
-export function rateLimitBackoff(
-  _error: unknown,
-  attempt: number,
-): { ms: number; timer: Observable<unknown> } {
-  const ms = Math.min((60_000 + Math.random() * 30_000) * 2 ** (attempt - 1), MAX_RATE_LIMIT_BACKOFF_MS);
-  return { ms, timer: timer(ms) };
+function rateLimitBackoff(attempt: number): number {
+  return Math.min((60_000 + Math.random() * 30_000) * 2 ** (attempt - 1), MAX_RATE_LIMIT_BACKOFF_MS);
 }
 
 /** Until when each relay wants to be left alone; one table, since a relay counts all requests together. */
 const cooldowns = new Map<string, number>();
 
-export function markRelayRateLimited(relayUrl: string, until: number): void {
+function markRelayRateLimited(relayUrl: string, until: number): void {
   const relay = normalizeRelayUrl(relayUrl);
   if (until > (cooldowns.get(relay) ?? 0)) cooldowns.set(relay, until);
 }
@@ -125,9 +121,9 @@ export function timeToRetry(
   retryDelay: RetryDelay,
 ): Observable<unknown> {
   if (isRateLimitedClose(error)) {
-    const backoff = rateLimitBackoff(error, attempt);
-    markRelayRateLimited(url, Date.now() + backoff.ms);
-    return backoff.timer;
+    const backoff = rateLimitBackoff(attempt);
+    markRelayRateLimited(url, Date.now() + backoff);
+    return timer(backoff);
   }
   const pause = defer(() =>
     typeof retryDelay === "number" ? timer(retryDelay) : retryDelay(error, attempt),

@@ -55,7 +55,7 @@ export function carryOver(
   return { ...after, ...Object.fromEntries(kept) };
 }
 
-export interface ApplicationPublisher {
+interface ApplicationPublisher {
   /** Who is signed in. */
   readonly pubkey: string | undefined;
   readonly mayPublish: boolean;

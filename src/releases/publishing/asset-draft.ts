@@ -17,7 +17,7 @@ export type AssetUploadState =
   | { readonly status: "missing" };
 
 /** What tells files from each other without reading them. */
-export type FileLabel = Pick<File, "name" | "size" | "lastModified">;
+type FileLabel = Pick<File, "name" | "size" | "lastModified">;
 
 /** What people say of a file that a release is to have. */
 export interface ReleaseAssetDetails {

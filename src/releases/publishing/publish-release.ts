@@ -63,7 +63,7 @@ async function signRelease(
   return { assets, release };
 }
 
-export type PublishRelease = (
+type PublishRelease = (
   content: ReleaseContent,
   runner: ActionRunner,
   publishIfNew: PublishIfNew,

@@ -3,7 +3,7 @@ import { keepOnDevice } from "@/conversation/drafts/draft-store";
 import { isBlankRelease, parseKeptRelease, type ReleaseDraft, releaseToKeep } from "./release-draft";
 
 /** The device's place for a release in the making, as one dialog uses it. */
-export interface KeptRelease {
+interface KeptRelease {
   /** What stood there when the dialog opened. */
   readonly begun: ReleaseDraft;
   /** Tells whether that worked. */

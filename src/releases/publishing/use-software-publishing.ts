@@ -9,7 +9,7 @@ import {
 } from "./use-publication-preflight";
 
 /** What all dialogs need that publish software of a repository. */
-export interface PublicationTarget {
+interface PublicationTarget {
   /** Those of the confirmed maintainers. */
   readonly repoCoordinates: readonly RepoCoordinate[];
   readonly relayHint: string | undefined;

@@ -14,7 +14,7 @@ interface MaintainerChipProps {
   className?: string;
 }
 
-export function MaintainerChip({
+function MaintainerChip({
   maintainer: { pubkey },
   selected = false,
   lead = false,
@@ -41,7 +41,7 @@ export function MaintainerChip({
 }
 
 /** One maintainer, and the path of the page in their copy of the repository. */
-export interface MaintainerEntry {
+interface MaintainerEntry {
   readonly pubkey: string;
   readonly to: string;
 }

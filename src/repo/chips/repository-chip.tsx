@@ -19,7 +19,7 @@ const PILL =
  * What the maintainers call the repository that somebody's copy belongs to; until that is known, what its owner does, or
  * else what it is called in links.
  */
-export function useRepositoryName(pubkey: string, identifier: string, explicitName?: string): string {
+function useRepositoryName(pubkey: string, identifier: string, explicitName?: string): string {
   const announcement = useStoredEventByAddress({ kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier });
   const isAtHand = explicitName === undefined && announcement !== undefined;
   const repository = use$(

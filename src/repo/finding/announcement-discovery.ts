@@ -2,6 +2,7 @@ import type { EventStore } from "applesauce-core/event-store";
 import type { Filter } from "applesauce-core/helpers/filter";
 import type { RelayPool } from "applesauce-relay";
 import { firstValueFrom, Observable } from "rxjs";
+import { knownAnnouncements } from "@/events/authority/maintainer-graph";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { repoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
@@ -17,7 +18,7 @@ import { storedAnnouncements } from "./stored-announcements";
  */
 export type AnnouncementReading = "loading" | "told" | "read" | "unread";
 
-export interface AnnouncementDiscoveryInput {
+interface AnnouncementDiscoveryInput {
   readonly pool: RelayPool;
   readonly store: EventStore;
   readonly pubkey: string;
@@ -75,11 +76,10 @@ export function discoverRepositoryAnnouncements({
       const view = viewOf();
       if (view && !subscriber.closed) {
         const authors = sortedUnique([pubkey, ...view.discoveryPubkeys, ...view.historyPubkeys]);
-        const announcements = [...view.discoveredAnnouncements, ...view.historicalAnnouncements];
         const deletionsBy = { kinds: [DELETION_KIND], authors };
         await ask(asked, [
           { ...deletionsBy, "#a": authors.map((author) => repoCoordinate(author, identifier)) },
-          { ...deletionsBy, "#e": sortedUnique(announcements.map(({ id }) => id)) },
+          { ...deletionsBy, "#e": sortedUnique(knownAnnouncements(view).map(({ id }) => id)) },
         ]);
       }
       tell(reading === "told" ? "read" : "unread");

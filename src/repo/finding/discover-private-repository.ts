@@ -47,7 +47,7 @@ export function inspectKnownRepository(pubkey: string, identifier: string): Know
  * What a discovery found out. It changes nothing by itself: by the time it has ended, another account may have
  * been chosen.
  */
-export type PrivateFinding =
+type PrivateFinding =
   | Exclude<PrivateRepositoryProbe, { status: "found" }>
   | {
       readonly status: "found";
@@ -57,7 +57,7 @@ export type PrivateFinding =
       readonly relayUrls: readonly string[];
     };
 
-export interface PrivateDiscovery {
+interface PrivateDiscovery {
   readonly pubkey: string;
   readonly identifier: string;
   /** The signed-in person's private relays. */

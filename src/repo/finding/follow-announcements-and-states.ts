@@ -15,6 +15,7 @@ import {
   startWith,
   switchMap,
 } from "rxjs";
+import { knownAnnouncements } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { repoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
@@ -85,9 +86,8 @@ export function filtersForOtherStates(identifier: string, authors: readonly stri
 /** The announcements and states that a deletion request may name by their ids. */
 function watchCandidates(identifier: string, repo: RepositoryView | undefined): Observable<string[]> {
   if (!repo) return of([]);
-  const announcements = [...repo.discoveredAnnouncements, ...repo.historicalAnnouncements];
   return watchStoredStates(identifier, repo.confirmedMaintainers).pipe(
-    map((states) => sortedUnique([...announcements, ...states].map(({ id }) => id))),
+    map((states) => sortedUnique([...knownAnnouncements(repo), ...states].map(({ id }) => id))),
   );
 }
 

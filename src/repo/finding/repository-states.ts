@@ -17,10 +17,7 @@ export interface RepositoryStateAnswer {
 }
 
 /** Which parts of a repository the states depend on: a new object of it need not be a change for them. */
-export type StateSource = Pick<
-  ResolvedRepository,
-  "repoRelayGroup" | "replaceableProgress" | "relayStates$"
-> & {
+type StateSource = Pick<ResolvedRepository, "repoRelayGroup" | "replaceableProgress" | "relayStates$"> & {
   readonly identifier: string;
   readonly maintainers: readonly string[];
 };

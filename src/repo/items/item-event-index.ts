@@ -13,7 +13,7 @@ const isListed = ({ kind }: NostrEvent) => ITEM_EVENT_KINDS.get(kind)?.list !== 
  * by that of a comment. The store itself goes through all its events for each id that it is asked about for the first
  * time.
  */
-export class ItemEventIndex {
+class ItemEventIndex {
   readonly #byItem = new Map<string, Set<NostrEvent>>();
   readonly #changed$ = new Subject<string>();
   /** The id of each item about which something was added or taken away, or of which a zap may count by now. */

@@ -16,7 +16,7 @@ import { Badge } from "@/ui/controls/badge";
 /** Whose status it is: issues and pull requests name and draw some of them differently. */
 export type ItemStatusVariant = "issue" | "pr" | "patch";
 
-export type ItemStatusStyle = {
+type ItemStatusStyle = {
   label: string;
   icon: LucideIcon;
   /** The colour of icon and text. */

@@ -41,7 +41,7 @@ export interface RepoItems {
 const KEPT_AFTER_LEAVING_MS = 60_000;
 
 /** One run serves all that a repository page shows. */
-export interface RepoItemsRun {
+interface RepoItemsRun {
   /** What to load, and whose word counts. */
   readonly input$: ReplaySubject<RepoActivityInput>;
   readonly items$: Observable<RepoItems>;

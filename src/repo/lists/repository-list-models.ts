@@ -57,7 +57,7 @@ function searchedRepositoryModel(pubkey: string, identifier: string): Model<Repo
   };
 }
 
-export interface RepositoryListOptions {
+interface RepositoryListOptions {
   /** Only repositories of which this person is a confirmed member. */
   readonly member?: string | undefined;
   /** Leaves out repositories until relays have told all their announcements; so it is unless this is false. */

@@ -73,7 +73,7 @@ export function useRepositoriesByAuthor(pubkey: string): ListReading<RepositoryV
   );
 }
 
-export interface PrivateServiceRepositories {
+interface PrivateServiceRepositories {
   /** "loading" also while the services aren't known, and for anybody but the signed-in person. */
   readonly repos: ListReading<RepositoryView>;
   readonly state: PrivateGitRelayListState;

@@ -15,7 +15,7 @@ import { eventStore } from "@/nostr/event-store";
 
 // The pages of a repository keep its stars, followers and zaps coming into the event store; here they are counted.
 
-export interface RepoStars {
+interface RepoStars {
   readonly count: number;
   readonly isStarred: boolean;
   /** All of them: who starred it on two devices has given two. */
@@ -23,12 +23,12 @@ export interface RepoStars {
   readonly stargazers: readonly string[];
 }
 
-export interface RepoFollowers {
+interface RepoFollowers {
   readonly count: number;
   readonly followers: readonly string[];
 }
 
-export interface RepoZapTotals {
+interface RepoZapTotals {
   readonly totalSats: number;
   /** The most generous first. */
   readonly zappers: readonly { readonly pubkey: string; readonly totalSats: number }[];

@@ -10,7 +10,7 @@ import { askRelays } from "@/nostr/read-before-write/ask-relays";
 
 const COLLISION_CHECK_TIMEOUT_MS = 10_000;
 
-export interface NamedRelays {
+interface NamedRelays {
   /** What messages call them. */
   readonly name: string;
   readonly relays: readonly string[];

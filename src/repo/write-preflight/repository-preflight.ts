@@ -43,7 +43,7 @@ export interface CheckedReplaceables {
 }
 
 /** The relays whose word on the current announcement and state counts. */
-export function repositoryWriteRelays({ repo, repoRelayGroup }: ResolvedRepository): string[] {
+function repositoryWriteRelays({ repo, repoRelayGroup }: ResolvedRepository): string[] {
   const declared = normalizeRelayUrlList(repo.relays);
   return repo.isPrivate || declared.length === 0 ? normalizeRelayUrlList(repoRelayGroup.value) : declared;
 }
@@ -58,7 +58,7 @@ function ownWriteRelays(resolved: ResolvedRepository, pubkey: string): string[] 
 }
 
 /** The repository as it is now: what relays have told, maintainers and candidates are replaced while a check waits. */
-export type CurrentRepository = BehaviorSubject<ResolvedRepository | undefined>;
+type CurrentRepository = BehaviorSubject<ResolvedRepository | undefined>;
 
 function getRepository({ value }: CurrentRepository): ResolvedRepository {
   if (!value) throw new Error("Repository preflight is not ready.");

@@ -14,9 +14,9 @@ import { OpenerNote, useReturnedFocus } from "./returned-focus";
 
 export const AlertDialog = Kit.Root;
 export const AlertDialogTrigger = Kit.Trigger;
-export const AlertDialogPortal = Kit.Portal;
+const AlertDialogPortal = Kit.Portal;
 
-export function AlertDialogOverlay({ className, ...rest }: ComponentProps<typeof Kit.Overlay>) {
+function AlertDialogOverlay({ className, ...rest }: ComponentProps<typeof Kit.Overlay>) {
   return <Kit.Overlay className={mergeClassNames(DIALOG_OVERLAY_CLASSES, className)} {...rest} />;
 }
 

@@ -13,9 +13,9 @@ export const DIALOG_TITLE_CLASSES = "text-lg font-semibold";
 export const DIALOG_DESCRIPTION_CLASSES = "text-sm text-muted";
 
 export const Dialog = Kit.Root;
-export const DialogPortal = Kit.Portal;
+const DialogPortal = Kit.Portal;
 
-export function DialogOverlay({ className, ...rest }: ComponentProps<typeof Kit.Overlay>) {
+function DialogOverlay({ className, ...rest }: ComponentProps<typeof Kit.Overlay>) {
   return <Kit.Overlay className={mergeClassNames(DIALOG_OVERLAY_CLASSES, className)} {...rest} />;
 }
 

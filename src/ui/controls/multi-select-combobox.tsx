@@ -6,7 +6,7 @@ import { buttonVariants } from "./button";
 import { CommandMenu, CommandMenuEmpty, CommandMenuItem, CommandMenuList } from "./command-menu";
 import { Popover, PopoverContent, PopoverTrigger } from "./popover";
 
-export type SelectOption = { value: string; label: string };
+type SelectOption = { value: string; label: string };
 
 /** Any number of choices from a list. */
 export function MultiSelectCombobox({

@@ -24,7 +24,7 @@ export function SelectTrigger({ className, children, ...rest }: ComponentProps<t
   );
 }
 
-export function SelectScrollUpButton({ className, ...rest }: ComponentProps<typeof Kit.ScrollUpButton>) {
+function SelectScrollUpButton({ className, ...rest }: ComponentProps<typeof Kit.ScrollUpButton>) {
   return (
     <Kit.ScrollUpButton className={mergeClassNames("flex justify-center py-1", className)} {...rest}>
       <ChevronUp className="size-4" aria-hidden />
@@ -32,7 +32,7 @@ export function SelectScrollUpButton({ className, ...rest }: ComponentProps<type
   );
 }
 
-export function SelectScrollDownButton({ className, ...rest }: ComponentProps<typeof Kit.ScrollDownButton>) {
+function SelectScrollDownButton({ className, ...rest }: ComponentProps<typeof Kit.ScrollDownButton>) {
   return (
     <Kit.ScrollDownButton className={mergeClassNames("flex justify-center py-1", className)} {...rest}>
       <ChevronDown className="size-4" aria-hidden />

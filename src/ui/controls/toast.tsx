@@ -11,7 +11,7 @@ const VARIANTS = {
 
 export type ToastLook = { variant?: keyof typeof VARIANTS };
 
-export function toastVariants({ variant = "default", className }: ToastLook & { className?: string } = {}) {
+function toastVariants({ variant = "default", className }: ToastLook & { className?: string } = {}) {
   return mergeClassNames(
     "group relative flex w-full animate-slide-in items-center justify-between gap-3 rounded-lg border p-3 pr-9 text-sm shadow-float data-[state=closed]:animate-slide-out data-[swipe=cancel]:translate-x-0 data-[swipe=cancel]:transition-transform data-[swipe=end]:translate-x-(--radix-toast-swipe-end-x) data-[swipe=move]:translate-x-(--radix-toast-swipe-move-x)",
     VARIANTS[variant],

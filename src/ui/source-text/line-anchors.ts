@@ -60,7 +60,7 @@ function anchoredLines(lineId: string, start: string, end: string | undefined): 
   return { lineId, startLine: Number(start), endLine: Number(end ?? start) };
 }
 
-export type CodeLineAnchor = { sanitisedPath: string } & (AnchoredLines | NoLines);
+type CodeLineAnchor = { sanitisedPath: string } & (AnchoredLines | NoLines);
 
 export function parseCodeLineAnchor(hash: string): CodeLineAnchor | null {
   const anchor = hash.replace(/^#/, "");

@@ -2,7 +2,7 @@ import type { ElectrumxServer } from "@/device/built-in-services";
 
 const REQUEST_TIMEOUT_MS = 8000;
 
-export type SocketMaker = (url: string) => WebSocket;
+type SocketMaker = (url: string) => WebSocket;
 
 let makeSocket: SocketMaker | undefined;
 

@@ -38,7 +38,7 @@ interface NameRecord {
 }
 
 /** The name that an output sets, and to what. */
-export function readNameScript(script: Uint8Array): NameRecord | undefined {
+function readNameScript(script: Uint8Array): NameRecord | undefined {
   const [operation] = script;
   if (operation !== NAME_UPDATE && operation !== NAME_FIRST_UPDATE) return undefined;
   const name = readPush(script, 1);

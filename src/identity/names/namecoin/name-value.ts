@@ -2,12 +2,12 @@ import { isRecord } from "@/lib/is-record";
 import type { NamecoinIdentifier } from "./namecoin-identifier";
 
 /** How deep references to other names are followed. */
-export const DEFAULT_IMPORT_DEPTH = 4;
+const DEFAULT_IMPORT_DEPTH = 4;
 
 type JsonObject = Record<string, unknown>;
 
 /** Gives the value text of another name. */
-export type ImportResolver = (name: string) => Promise<string | undefined>;
+type ImportResolver = (name: string) => Promise<string | undefined>;
 
 function asObject(value: unknown): JsonObject | undefined {
   return isRecord(value) ? value : undefined;
@@ -113,7 +113,7 @@ function select(value: JsonObject | undefined, selector: string): JsonObject | u
 
 // The Nostr key in a value
 
-export interface NamecoinNostrRecord {
+interface NamecoinNostrRecord {
   pubkey: string;
   relays?: string[];
 }

@@ -10,7 +10,7 @@ import {
   unlimitedRecord,
 } from "@/events/authority/role-record";
 import { otherLeads, standingRoles } from "@/events/authority/succession";
-import { buildRosterRoleTags } from "../membership/roster-role-tags";
+import { buildRosterRoleTags } from "./roster-role-tags";
 
 const tagOf = ({ role, subject, boundaries }: RoleRecord, ...more: readonly number[]): string[] => [
   role,

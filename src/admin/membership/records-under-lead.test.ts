@@ -5,8 +5,8 @@ import { resolveCopyOf } from "@/events/authority/resolve-repository";
 import { mayBecomeLead, otherLeads } from "@/events/authority/succession";
 import { A, announcement, B, C, D, deletion, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
-import { buildRosterRoleTags } from "../membership/roster-role-tags";
 import { recordsUnderLead } from "./records-under-lead";
+import { buildRosterRoleTags } from "./roster-role-tags";
 
 const nameOf = (pubkey: string) => pubkey.charAt(0).toUpperCase();
 const names = (pubkeys: Iterable<string>) => [...pubkeys].map(nameOf).sort().join("");

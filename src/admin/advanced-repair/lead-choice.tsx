@@ -1,0 +1,52 @@
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { mayBecomeLead, otherLeads } from "@/events/authority/succession";
+import { UserName } from "@/identity/people/user-link";
+import { unique } from "@/lib/sets";
+import { Button } from "@/ui/controls/button";
+
+/** For whoever hands over the lead or takes it, and for repositories whose lead is gone or that never had one. */
+export function LeadChoice({
+  copy,
+  openLead,
+  onChoose,
+}: {
+  copy: RepositoryView;
+  /** Of the repository that is open, which may be another one that the person wants to join. */
+  openLead: string | undefined;
+  onChoose: (lead: string) => void;
+}) {
+  const { selectedMaintainer: self, leadResolution } = copy;
+  const { leadMaintainer: lead } = leadResolution;
+  const others = unique([...otherLeads(copy, self), ...(openLead ? [openLead] : [])]).filter(
+    (pubkey) => pubkey !== lead && pubkey !== self,
+  );
+  const mayLead = mayBecomeLead(copy, self);
+  return (
+    <>
+      <p className="text-sm text-muted">
+        {lead === undefined && "Your copy has no lead now. "}
+        To hand over the lead, the new lead goes first: they choose to lead here, and publish. Then you choose
+        them here. The other way round, nobody maintains the repository until they have answered.
+      </p>
+      {(others.length > 0 || mayLead) && (
+        <>
+          <div className="flex flex-wrap gap-2">
+            {others.map((pubkey) => (
+              <Button key={pubkey} onClick={() => onChoose(pubkey)}>
+                <UserName pubkey={pubkey} noHoverCard /> leads
+              </Button>
+            ))}
+            {mayLead && (
+              <Button variant={lead === undefined ? "default" : "outline"} onClick={() => onChoose(self)}>
+                You lead
+              </Button>
+            )}
+          </div>
+          <p className="text-sm text-muted">
+            This fills in the role records below. Nothing is published before you have looked through them.
+          </p>
+        </>
+      )}
+    </>
+  );
+}
