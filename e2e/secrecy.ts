@@ -57,7 +57,7 @@ export function watchRequests(page: Page): string[] {
   return requests;
 }
 
-/** No other server was told the repository's name, or the id of anything that happened or was proposed in it. */
+/** No other server was told the names of the repository and its service, or the id of anything that is in it. */
 export function assertNobodyElseHeard(
   world: World,
   requests: readonly string[] = [],
@@ -68,7 +68,12 @@ export function assertNobodyElseHeard(
   const proposed = events
     .flatMap(({ kind, tags }) => (kind === 1618 ? tags : []))
     .filter(([name]) => name === "c");
-  const secrets = [identifier, ...events.map(({ id }) => id), ...proposed.map(([, commit = ""]) => commit)];
+  const secrets = [
+    identifier,
+    service.name,
+    ...events.map(({ id }) => id),
+    ...proposed.map(([, commit = ""]) => commit),
+  ];
   const told = [
     ...world.relays
       .filter((relay) => relay !== service)
