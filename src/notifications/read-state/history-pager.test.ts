@@ -9,16 +9,22 @@ import { createNotificationHistoryLoader } from "./history-pager";
 const ben = person("ben");
 const filters = [{ kinds: [1], limit: 50 }, { kinds: [2] }];
 
-function openHistory(relays: TestRelay[], archivedBefore = () => 0, wanted: Filter[] = filters) {
+function openHistory(
+  relays: TestRelay[],
+  archivedBefore = () => 0,
+  wanted: Filter[] = filters,
+  readBefore = () => 0,
+) {
   const store = new EventStore();
   const urls = new BehaviorSubject(relays.map(({ url }) => url));
-  const loader = createNotificationHistoryLoader(startPool(), urls, wanted, { store, archivedBefore });
+  const places = { store, archivedBefore, readBefore };
+  const loader = createNotificationHistoryLoader(startPool(), urls, wanted, places);
   async function load(size: number) {
     loader.loadMore(size);
     await expect.poll(() => loader.historyLoading$.value, { timeout: 6000 }).toBe(false);
     return store.getByFilters({ kinds: [1, 2] }).length;
   }
-  return { loader, load, urls };
+  return { loader, load, urls, store };
 }
 
 const notes = (kind: number, count: number, from: number) =>
@@ -83,4 +89,19 @@ it("asks a relay that is only found later for as much as the others", async () =
   urls.next([known.url, late.url]);
   await expect.poll(() => loader.isReadBackTo(1010)).toBe(true);
   await expect.poll(() => loader.historyHasMore$.value).toBe(true);
+});
+
+// Every page of everybody who is signed in asks for this.
+it("asks only for what may be unread until somebody opens the inbox", async () => {
+  const relay = await startRelay(...notes(1, 30, 1000), ...notes(2, 2, 500));
+  const { loader, store } = openHistory([relay], undefined, undefined, () => 1019);
+  const times = () => store.getByFilters({ kinds: [1, 2] }).map(({ created_at }) => created_at);
+  loader.loadUnread(200);
+  await expect.poll(() => loader.historyLoading$.value).toBe(false);
+  expect([times().length, Math.min(...times())]).toEqual([10, 1020]);
+  expect([loader.isReadBackTo(1019), loader.isReadBackTo(1018)]).toEqual([true, false]);
+  loader.loadUnread(200);
+  loader.open(200);
+  await expect.poll(() => loader.historyLoading$.value).toBe(false);
+  expect([times().length, loader.isReadBackTo(0)]).toEqual([32, true]);
 });

@@ -23,9 +23,8 @@ import { resilientSingleRelayRequest } from "@/nostr/subscriptions/relay-query";
 
 interface Mark {
   filter: Filter;
-  /** All that is younger has been read. */
+  /** All that is younger has been read: everything, when this is 0. */
   until: number;
-  isRead: boolean;
   /** Events of the block that is being read. */
   count: number;
   readonly seen: Set<string>;
@@ -48,6 +47,13 @@ function askedTogether(marks: readonly Mark[]): Mark[][] {
   return requests;
 }
 
+interface Block {
+  /** How many events are wanted, by each filter. */
+  size: number;
+  /** Nothing older, nor of this very second (unix seconds). 0 where there is no such end. */
+  after: number;
+}
+
 /** How far back one relay has been read. Each filter goes its own way: some bring a hundred times more than others. */
 class RelayHistory {
   readonly #marks: Mark[];
@@ -59,7 +65,6 @@ class RelayHistory {
     this.#marks = filters.map(({ limit: _, ...wanted }) => ({
       filter: wanted,
       until: Number.POSITIVE_INFINITY,
-      isRead: false,
       count: 0,
       seen: new Set(),
     }));
@@ -76,22 +81,24 @@ class RelayHistory {
 
   /** Everything since this time (unix seconds) is known; nothing before the relay has answered. */
   get readSince(): number {
-    return Math.max(0, ...this.#marks.flatMap(({ isRead, until }) => (isRead ? [] : until)));
+    return Math.max(...this.#marks.map(({ until }) => until));
   }
 
   /** Ends with the block, or when the relay doesn't answer. */
-  loadBlock(pool: RelayPool, size: number): Observable<NostrEvent> {
+  loadBlock(pool: RelayPool, block: Block): Observable<NostrEvent> {
     for (const mark of this.#marks) mark.count = 0;
-    return merge(...askedTogether(this.#marks).map((marks) => this.#loadOn(pool, marks, size)));
+    return merge(...askedTogether(this.#marks).map((marks) => this.#loadOn(pool, marks, block)));
   }
 
-  #loadOn(pool: RelayPool, asked: readonly Mark[], size: number): Observable<NostrEvent> {
-    const marks = asked.filter(({ isRead, count }) => !isRead && count < size);
+  #loadOn(pool: RelayPool, asked: readonly Mark[], block: Block): Observable<NostrEvent> {
+    const { size, after } = block;
+    const marks = asked.filter(({ until, count }) => until > after && count < size);
     if (marks.length === 0) return EMPTY;
     const filters = marks.map(({ filter: wanted, until }) => ({
       ...wanted,
       limit: size,
       ...(until < Number.POSITIVE_INFINITY && { until }),
+      ...(after > 0 && { since: after + 1 }),
     }));
     const received: NostrEvent[] = [];
     let hasAnswered = false;
@@ -104,18 +111,18 @@ class RelayHistory {
     );
     const next = defer(() => {
       if (!hasAnswered) return EMPTY;
-      for (const mark of marks) turnPage(mark, received);
-      return this.#loadOn(pool, marks, size);
+      for (const mark of marks) turnPage(mark, received, after);
+      return this.#loadOn(pool, marks, block);
     });
     return concat(page, next);
   }
 }
 
-function turnPage(mark: Mark, page: readonly NostrEvent[]): void {
+function turnPage(mark: Mark, page: readonly NostrEvent[], after: number): void {
   // The next page begins within the second in which this one ended.
   const news = page.filter((event) => matchFilter(mark.filter, event) && !mark.seen.has(event.id));
   mark.count += news.length;
-  mark.isRead = news.length === 0;
+  if (news.length === 0) mark.until = after;
   for (const { id, created_at } of news) {
     mark.seen.add(id);
     mark.until = Math.min(mark.until, created_at);
@@ -130,6 +137,10 @@ export interface NotificationHistoryLoader {
   readonly historyHasMore$: BehaviorSubject<boolean>;
   /** Everything older is archived, or there is nothing older. */
   readonly historyReachedArchive$: BehaviorSubject<boolean>;
+  /** Brings what may be unread: every page counts that. */
+  loadUnread(pageSize: number): void;
+  /** Goes on to what is read, once somebody wants to see it. */
+  open(pageSize: number): void;
   loadMore(pageSize: number): void;
   /** The archive begins elsewhere now. */
   recheckArchiveCutoff(): void;
@@ -144,6 +155,8 @@ export interface NotificationHistoryLoader {
 
 interface HistoryPlaces {
   store: EventStore;
+  /** The time (unix seconds) up to which everything is read. */
+  readBefore: () => number;
   /** The time (unix seconds) up to which everything is archived. */
   archivedBefore: () => number;
 }
@@ -152,7 +165,7 @@ export function createNotificationHistoryLoader(
   pool: RelayPool,
   relays$: Observable<readonly string[]>,
   filters: readonly Filter[],
-  { store, archivedBefore }: HistoryPlaces,
+  { store, readBefore, archivedBefore }: HistoryPlaces,
 ): NotificationHistoryLoader {
   const historyLoading$ = new BehaviorSubject(false);
   const historyHasMore$ = new BehaviorSubject(false);
@@ -163,6 +176,7 @@ export function createNotificationHistoryLoader(
   let block = new Subscription();
   /** None until the first block is wanted. */
   let blockSize: number | undefined;
+  let isOpen = false;
   let isCutShort = false;
 
   running.add(
@@ -185,24 +199,25 @@ export function createNotificationHistoryLoader(
   }
 
   function loadBlock(asked: readonly RelayHistory[], size: number): void {
+    const after = isOpen ? 0 : readBefore();
     historyLoading$.next(true);
     block = new Subscription();
     running.add(block);
     const tooLate = setTimeout(() => endBlock(false), PATIENCE_MS);
     block.add(() => clearTimeout(tooLate));
-    let open = asked.length;
+    let left = asked.length;
     const settle = () => {
       const settled = setTimeout(() => endBlock(true), SETTLE_MS);
       block.add(() => clearTimeout(settled));
     };
-    if (open === 0) settle();
+    if (left === 0) settle();
     for (const history of asked) {
       unasked.delete(history);
       block.add(
-        history.loadBlock(pool, size).subscribe({
+        history.loadBlock(pool, { size, after }).subscribe({
           next: (event) => store.add(event),
           complete: () => {
-            if (--open === 0) settle();
+            if (--left === 0) settle();
           },
         }),
       );
@@ -227,15 +242,31 @@ export function createNotificationHistoryLoader(
     catchUp();
   }
 
+  function loadNext(pageSize: number): void {
+    if (running.closed) return;
+    blockSize = pageSize;
+    loadBlock([...histories.values()], pageSize);
+  }
+
+  function loadMore(pageSize: number): void {
+    if (isOpen && historyLoading$.value) return;
+    block.unsubscribe(); // what is unread comes with the rest
+    isOpen = true;
+    loadNext(pageSize);
+  }
+
   return {
     historyLoading$,
     historyHasMore$,
     historyReachedArchive$,
+    loadMore,
 
-    loadMore(pageSize) {
-      if (historyLoading$.value || running.closed) return;
-      blockSize = pageSize;
-      loadBlock([...histories.values()], pageSize);
+    loadUnread(pageSize) {
+      if (!historyLoading$.value) loadNext(pageSize);
+    },
+
+    open(pageSize) {
+      if (!isOpen) loadMore(pageSize);
     },
 
     recheckArchiveCutoff() {

@@ -42,7 +42,7 @@ export interface NotificationSession {
   readonly repoCoords$: BehaviorSubject<readonly RepoCoordinate[]>;
   /** Zaps of which it isn't known whether they are about an issue, patch or pull request. */
   readonly unconfirmedZapIds$: BehaviorSubject<ReadonlySet<string>>;
-  /** Goes back beyond the newest. The bell counts what it brings: wherever people are, the number has to be the same. */
+  /** Goes back beyond the newest. The bell counts all that is unread: wherever people are, the number has to be the same. */
   readonly historyLoader: NotificationHistoryLoader;
   readonly places: NotificationPlaces;
   /** Whether relays are still sending what they hold. */
@@ -87,7 +87,11 @@ function startSession(pubkey: string): NotificationSession {
     relayPool,
     places.allRelays$,
     notificationHistoryFilters(pubkey),
-    { store: eventStore, archivedBefore: () => readState$.value.ab },
+    {
+      store: eventStore,
+      readBefore: () => readState$.value.rb,
+      archivedBefore: () => readState$.value.ab,
+    },
   );
   const session: NotificationSession = {
     pubkey,
@@ -117,7 +121,8 @@ function startSession(pubkey: string): NotificationSession {
   );
   running.add(loadLeftBehind(pubkey, places, readState$).subscribe());
   running.add(
-    readState$.pipe(pairwise()).subscribe(([before, { ab }]) => {
+    readState$.pipe(pairwise()).subscribe(([before, { rb, ab }]) => {
+      if (rb < before.rb) historyLoader.loadUnread(HISTORY_PAGE_LIMIT);
       if (ab < before.ab) historyLoader.recheckArchiveCutoff();
     }),
   );
@@ -139,7 +144,7 @@ function startSession(pubkey: string): NotificationSession {
   });
   running.add(loadWhatLongListsName(session).subscribe());
   running.add(loadCachedEvents(notificationHistoryFilters(pubkey), eventStore).subscribe());
-  historyLoader.loadMore(HISTORY_PAGE_LIMIT);
+  historyLoader.loadUnread(HISTORY_PAGE_LIMIT);
   return session;
 }
 

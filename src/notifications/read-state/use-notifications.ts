@@ -111,6 +111,7 @@ export interface NotificationsInUse {
 export function useNotifications(): NotificationsInUse {
   const session = useNotificationSession();
   const inbox = useInbox(session);
+  useEffect(() => session?.historyLoader.open(HISTORY_PAGE_LIMIT), [session]);
   return {
     items: inbox?.items,
     unreadCount: inbox?.unreadCount ?? 0,
