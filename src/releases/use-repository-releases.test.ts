@@ -1,6 +1,7 @@
 import "fake-indexeddb/auto";
-import { filter, firstValueFrom, NEVER, of, Subject } from "rxjs";
+import { BehaviorSubject, filter, firstValueFrom, NEVER, of, Subject } from "rxjs";
 import { expect, it } from "vitest";
+import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { createRelayGroup } from "@/nostr/repository-relay-group";
 import { startRelay } from "@/nostr/test-relays";
@@ -91,6 +92,27 @@ it("only the publisher of an application brings releases and files to the page",
   await expect.poll(() => relay.requests().length).toBeGreaterThan(asked);
   await expect.poll(summary).toEqual({ ...all, versions: ["4", "1"] });
   watching.unsubscribe();
+});
+
+it("knows of older releases where some of the newest are withdrawn, or have no files", async () => {
+  const file = asset(ada, "own.txt");
+  const releases = ["1", "2", "3", "4", "5"].map((version) => release(ada, version, ada, file));
+  const withdrawn = release(ada, "6", ada, file);
+  const request = ada.sign({ kind: 5, tags: [["e", withdrawn.id]] });
+  const relay = await startRelay(application(ada, "hedge"), file, ...releases, release(ada, "7", ada));
+  relay.relay.stored.keepDeleted = true;
+  for (const event of [withdrawn, request]) relay.relay.publish(event);
+  eventStore.add(request);
+  const owners = { coordinates: [repository], maintainers: [ada.pubkey] };
+  const source = { ...owners, relays: createRelayGroup([relay.url]), isPrivate: true };
+  const limit$ = new BehaviorSubject(4);
+  const found = () =>
+    firstValueFrom(
+      watchRepositoryReleases(source, NEVER, limit$).pipe(filter(({ releasesSettled }) => releasesSettled)),
+    );
+  expect([...(await found()).withOlder]).toEqual([`32267:${ada.pubkey}:hedge`]);
+  limit$.next(8);
+  expect([...(await found()).withOlder]).toEqual([]);
 });
 
 it("tells a repository without software from one whose relays can't be read", async () => {

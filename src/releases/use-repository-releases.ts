@@ -20,7 +20,12 @@ import {
   timer,
 } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { RELAY_LIST_KIND, SOFTWARE_ASSET_KIND, SOFTWARE_RELEASE_KIND } from "@/events/event-kinds";
+import {
+  RELAY_LIST_KIND,
+  SOFTWARE_APPLICATION_KIND,
+  SOFTWARE_ASSET_KIND,
+  SOFTWARE_RELEASE_KIND,
+} from "@/events/event-kinds";
 import {
   releasedFiles,
   releaseFiltersForApplications,
@@ -28,8 +33,8 @@ import {
   toSoftwareReleases,
 } from "@/events/software/release-selection";
 import type { SoftwareApplication, SoftwareAsset, SoftwareRelease } from "@/events/software/software-records";
+import { tagValue } from "@/events/tag-values";
 import { calmly } from "@/lib/calmly";
-import { groupBy } from "@/lib/group-by";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sameStringList, sortedSetKey, unique } from "@/lib/sets";
 import { slicesOf } from "@/lib/slices";
@@ -37,7 +42,7 @@ import { eventStore } from "@/nostr/event-store";
 import { addressLoader } from "@/nostr/loaders/event-loaders";
 import { relayPool } from "@/nostr/relay-pool";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
-import { readFromRelays, withDevice } from "@/nostr/subscriptions/read-from-relays";
+import { type EventSink, readFromRelays, withDevice } from "@/nostr/subscriptions/read-from-relays";
 import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import {
   applicationFilter,
@@ -127,6 +132,18 @@ export function watchRepositoryReleases(
   const { coordinates, maintainers, relays, isPrivate } = source;
   if (coordinates.length === 0 || maintainers.length === 0) return of(NONE);
 
+  /** The releases that were sent of each application: also those that are withdrawn, or that no page can show. */
+  const sentOf = new Map<string, Set<string>>();
+  const sink: EventSink = {
+    add(event, relay) {
+      if (event.kind === SOFTWARE_RELEASE_KIND) {
+        const application = `${SOFTWARE_APPLICATION_KIND}:${event.pubkey}:${tagValue(event, "i")}`;
+        sentOf.set(application, (sentOf.get(application) ?? new Set()).add(event.id));
+      }
+      return eventStore.add(event, relay);
+    },
+  };
+
   /**
    * How far the newest of the queries has been read, told once the lists show it. Queries that change in quick succession are
    * asked once.
@@ -136,11 +153,7 @@ export function watchRepositoryReleases(
       switchMap(([query]) =>
         timer(CALM_MS / 2).pipe(
           switchMap(() =>
-            withDevice(
-              readFromRelays(relayPool, query.relays, query.filters, eventStore),
-              query.filters,
-              eventStore,
-            ),
+            withDevice(readFromRelays(relayPool, query.relays, query.filters, sink), query.filters, sink),
           ),
           switchMap((reading) => (reading === "loading" ? of(reading) : of(reading).pipe(delay(CALM_MS)))),
           startWith<Reading>("loading"),
@@ -232,6 +245,12 @@ export function watchRepositoryReleases(
 
   // First how a list came about, then the list: not even for a moment may it pass for what it isn't.
   return combineLatest({
+    withOlder: combineLatest([limit$, releasesReading$]).pipe(
+      map(
+        ([limit]) =>
+          new Set([...sentOf].flatMap(([coordinate, { size }]) => (size < limit ? [] : coordinate))),
+      ),
+    ),
     reading: releasesReading$,
     assetsSettled: assetsReading$.pipe(isSettled),
     releasesSettled: releasesReading$.pipe(isSettled),
@@ -239,12 +258,6 @@ export function watchRepositoryReleases(
     assetsById: assetsById$,
     releases: releases$,
     applications: applications$,
-    withOlder: combineLatest([releases$, limit$]).pipe(
-      map(([releases, limit]) => {
-        const ofEach = groupBy(releases, ({ applicationCoordinate }) => applicationCoordinate);
-        return new Set([...ofEach].flatMap(([coordinate, { length }]) => (length < limit ? [] : coordinate)));
-      }),
-    ),
     readRelease: of(readRelease),
   });
 }

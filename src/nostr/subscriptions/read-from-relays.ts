@@ -85,7 +85,7 @@ export function readInto(
 }
 
 /** Brings what the device holds for the filters into the store; ends with the read, whether it worked or not. */
-export function loadCachedEvents(filters: Filter[], store: EventStore): Observable<never> {
+export function loadCachedEvents(filters: Filter[], store: EventSink): Observable<never> {
   return defer(() => from(localCacheRequest(filters).catch(() => []))).pipe(
     tap((events) => {
       for (const event of events) store.add(event);
@@ -98,7 +98,7 @@ export function loadCachedEvents(filters: Filter[], store: EventStore): Observab
 export function withDevice(
   reading$: Observable<Reading>,
   filters: Filter[],
-  store: EventStore,
+  store: EventSink,
 ): Observable<Reading> {
   const isDeviceRead$ = concat(of(false), loadCachedEvents(filters, store), of(true));
   return combineLatest([isDeviceRead$, reading$]).pipe(
