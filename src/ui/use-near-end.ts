@@ -11,7 +11,10 @@ export function useNearEnd<Element extends HTMLElement>(
   const end = useRef<Element>(null);
   useEffect(() => {
     if (!onNear || !end.current) return;
-    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && onNear(), { rootMargin });
+    // A busy page is told of several moments at once: only the last one still counts.
+    const observer = new IntersectionObserver((moments) => moments.at(-1)?.isIntersecting && onNear(), {
+      rootMargin,
+    });
     observer.observe(end.current);
     return () => observer.disconnect();
   }, [onNear, rootMargin]);
