@@ -14,8 +14,11 @@ export async function measure(): Promise<Figure[]> {
     await page.goto(`/${person("grace").npub}/archipelago/commits`);
     const rows = page.getByRole("list", { name: "Commits" }).locator("> li");
     await rows.first().waitFor({ timeout: 30_000 });
+    // Looking for them by their role would take the page longer than anything of its own.
+    const countRows = () =>
+      page.evaluate(() => document.querySelectorAll('[aria-label="Commits"] > li').length);
     const hold = await longestHold(page, async () => {
-      while ((await rows.count()) < commitCount) {
+      while ((await countRows()) < commitCount) {
         await page.mouse.wheel(0, 3_000);
         await page.waitForTimeout(30);
       }

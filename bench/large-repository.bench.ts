@@ -2,28 +2,21 @@ import type { Page } from "playwright-core";
 import { BrowserSlot } from "../e2e/browser-slot";
 import { addAnthill, issueCount, prCount } from "./anthill";
 import type { Figure } from "./figure";
+import { longestHold } from "./page-hold";
 
-/** Opens the repository's issues, waits until both tabs tell how many are open, and gives the longest task on the way. */
-async function timeLongestTask(page: Page, path: string, counts: number[]): Promise<number> {
-  await page.addInitScript(() => {
-    const longTasks: number[] = [];
-    Object.assign(window, { longTasks });
-    const observer = new PerformanceObserver((list) => {
-      for (const { duration } of list.getEntries()) longTasks.push(duration);
-    });
-    observer.observe({ type: "longtask" });
-  });
+/** Opens the repository's issues, and waits until both tabs tell how many are open. */
+async function openIssues(page: Page, path: string, counts: readonly number[]): Promise<void> {
   await page.goto(path);
-  const tabs = page.getByRole("link", { name: /^(Issues|PRs)/ });
-  for (const [i, count] of counts.entries())
-    await tabs
-      .nth(i)
-      .filter({ hasText: String(count) })
-      .waitFor({ timeout: 120_000 });
-  return page.evaluate(() => Math.max(0, ...(window as unknown as { longTasks: number[] }).longTasks));
+  // Looking for elements by their role would count as the page's own work.
+  const areCounted = (wanted: readonly number[]) => {
+    const texts = [...document.querySelectorAll("a")].map(({ textContent }) => textContent);
+    return ["Issues", "PRs"].every((tab, i) =>
+      texts.some((text) => text.startsWith(tab) && text.includes(String(wanted[i]))),
+    );
+  };
+  await page.waitForFunction(areCounted, counts, { polling: 250, timeout: 120_000 });
 }
 
-/** Means something on a quiet machine only: a task that has to wait for its turn takes longer. */
 export async function measure(): Promise<Figure[]> {
   const slot = await BrowserSlot.open();
   try {
@@ -38,7 +31,7 @@ export async function measure(): Promise<Figure[]> {
     for (const visit of visits) {
       figures.push({
         name: `longest task while ${issueCount} issues and ${prCount} pull requests load, ${visit} visit`,
-        ms: await timeLongestTask(page, path, counts),
+        ms: await longestHold(page, () => openIssues(page, path, counts)),
         peer: { name: "what nobody notices", ms: 100 },
         atMost: 1,
       });

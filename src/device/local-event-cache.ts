@@ -72,18 +72,24 @@ const openEventCache = sharedObjectDatabase<EventCacheSchema>({
 
 // Writing
 
-const waiting: StoredEvent[] = [];
+const waiting: NostrEvent[] = [];
 let writing: Promise<void> = Promise.resolve();
+/** Thousands at once, as a large repository has them, would hold the page up. */
+const MOST_WRITTEN_AT_ONCE = 250;
 
 /** Adds the events; done when they lie on the device. Whatever arrives during one write shares the next. */
 function write(events: readonly NostrEvent[]): Promise<void> {
-  const entries = events.filter((event) => !isEphemeralKind(event.kind)).map(storedForm);
-  if (entries.length === 0) return Promise.resolve();
-  if (waiting.length === 0) {
-    writing = writing.catch(() => {}).then(() => writeBatch(waiting.splice(0)));
-  }
-  waiting.push(...entries);
+  const lasting = events.filter((event) => !isEphemeralKind(event.kind));
+  if (lasting.length === 0) return Promise.resolve();
+  if (waiting.length === 0) writing = writing.catch(() => {}).then(() => writeAll(waiting.splice(0)));
+  waiting.push(...lasting);
   return writing;
+}
+
+async function writeAll(events: readonly NostrEvent[]): Promise<void> {
+  for (let start = 0; start < events.length; start += MOST_WRITTEN_AT_ONCE) {
+    await writeBatch(events.slice(start, start + MOST_WRITTEN_AT_ONCE).map(storedForm));
+  }
 }
 
 function storedForm(event: NostrEvent): StoredEvent {
