@@ -1,4 +1,5 @@
-import { PATCH_KIND } from "../src/events/event-kinds";
+import { CI_WORKFLOW_RESULT_KIND, PATCH_KIND } from "../src/events/event-kinds";
+import { ciCoordinator } from "../world/ci-coordinator";
 import { patchMails } from "../world/patch-mails";
 import { person } from "../world/people";
 import type { World } from "../world/world";
@@ -14,7 +15,7 @@ async function publishSeries(
   world: World,
   words: string,
   others: string,
-): Promise<{ rootId: string; firstCommit: string }> {
+): Promise<{ rootId: string; firstCommit: string; lastCommit: string }> {
   const [server] = world.graspServers;
   assert(server);
   const folder = await server.git.repository(`${path}.git`);
@@ -30,8 +31,10 @@ async function publishSeries(
   });
   server.relay.publish(root);
   server.relay.publish(last);
-  const [, firstCommit = ""] = first.tags.find(([name]) => name === "commit") ?? [];
-  return { rootId: root.id, firstCommit };
+  const [firstCommit, lastCommit] = [first, second].map(
+    ({ tags }) => tags.find(([name]) => name === "commit")?.[1] ?? "",
+  ) as [string, string];
+  return { rootId: root.id, firstCommit, lastCommit };
 }
 
 export const journeys: Journeys = {
@@ -57,6 +60,27 @@ export const journeys: Journeys = {
     await page.getByRole("heading", { name: "Applied diff" }).waitFor();
     await page.getByText("checking").waitFor({ state: "detached" });
     assert.equal(await page.getByRole("button", { name: "hash differs" }).count(), 0);
+  },
+
+  "a green tick for the commit that patches name doesn't pass for one of the patches": async ({
+    world,
+    visitor,
+  }) => {
+    const { rootId, lastCommit } = await publishSeries(world, "speaks only", "speaks just");
+    const tags = [
+      ["a", `30617:${ada.pubkey}:hedgerow`],
+      ["E", rootId],
+      ["c", lastCommit],
+      ["w", "ci.yml"],
+      ["conclusion", "success"],
+    ];
+    world.graspServers[0]?.relay.publish(ciCoordinator.sign({ kind: CI_WORKFLOW_RESULT_KIND, tags }));
+    const page = await visitor();
+    await page.goto(`/${path}/prs/${rootId}`);
+    const checks = page.getByRole("region", { name: "Checks" });
+    await checks.getByText("1 successful").waitFor();
+    await checks.getByText(/^These patches give another commit than \w{8}, which was checked/).waitFor();
+    await expectAccessible(page);
   },
 
   "a patch that doesn't fit shows as it was sent, beside all that does": async ({ world, visitor }) => {

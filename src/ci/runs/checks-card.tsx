@@ -1,5 +1,5 @@
 import { ChevronRight } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { CoordinatorChip } from "@/ci/coordinators/coordinator-chip";
 import { CiTrustBadge } from "@/ci/trust/ci-trust-badge";
 import { NO_REQUESTS } from "@/ci/trust/maintainer-requests";
@@ -32,10 +32,13 @@ type Trust = RunsTrust | undefined;
 export function ChecksCard({
   checks: { currentRuns, olderRuns, status },
   trust,
+  notice,
   expandOnArrival = false,
 }: {
   checks: CiChecks;
   trust: Trust;
+  /** About the current runs. */
+  notice?: ReactNode;
   /** Whoever came for the checks finds them open. */
   expandOnArrival?: boolean;
 }) {
@@ -63,6 +66,7 @@ export function ChecksCard({
       {currentRuns.length === 0 && (
         <p className="px-4 py-3 text-sm text-muted">No checks for the latest commit yet.</p>
       )}
+      {currentRuns.length > 0 && notice}
       <ul className="divide-y">
         {currentRuns.map((run, position) => (
           <CheckRunRow

@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { useLazyPart } from "@/ui/lazy-part";
 import { lazyCiPart } from "./lazy-ci-part";
 
@@ -16,8 +17,8 @@ export interface PullRequestCiProps {
   tipCommitId: string | undefined;
 }
 
-/** The runs of a pull request, on its page; nothing when there are none. */
-export function PullRequestChecksCard(props: PullRequestCiProps) {
+/** The runs of a pull request, on its page; nothing when there are none. The notice stands above those of its tip. */
+export function PullRequestChecksCard(props: PullRequestCiProps & { notice?: ReactNode }) {
   const Checks = useLazyPart(pullRequestChecks);
   return Checks && <Checks {...props} />;
 }

@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { useLocation } from "react-router";
 import { useRepoContext } from "@/repo/repo-context";
 import { bestKnownPreview } from "./best-known-preview";
@@ -27,10 +28,14 @@ export function CommitChecks({ commitId }: { commitId: string }) {
   );
 }
 
-export function PullRequestChecks({ rootId, tipCommitId }: PullRequestCiProps) {
+export function PullRequestChecks({
+  rootId,
+  tipCommitId,
+  notice,
+}: PullRequestCiProps & { notice?: ReactNode }) {
   const checks = usePullRequestCiRuns(rootId, tipCommitId);
   const trust = useRunsTrust(checks?.runs);
-  return checks && checks.runs.length > 0 && <ChecksCard checks={checks} trust={trust} />;
+  return checks && checks.runs.length > 0 && <ChecksCard checks={checks} trust={trust} notice={notice} />;
 }
 
 export function PullRequestPreview({ rootId, tipCommitId }: PullRequestCiProps) {

@@ -132,13 +132,17 @@ function SettledContext({
   displayLabel: string | undefined;
 }) {
   const { incomplete, hasPositiveEvidence, label } = describeCiTrustResolution(resolution, displayLabel);
+  const description =
+    !hasPositiveEvidence && resolution.evidence.length > 0
+      ? "What is known of this coordinator doesn't speak for this run."
+      : CI_TRUST_CLASSIFICATION_TEXT[resolution.classification].description;
   return (
     <>
       <p className="text-sm font-medium text-ink">{label}</p>
       <p>
         {incomplete && !hasPositiveEvidence
           ? "Some relevant relay or identity queries could not be completed, so an absent evidence path is not treated as a final classification."
-          : CI_TRUST_CLASSIFICATION_TEXT[resolution.classification].description}
+          : description}
       </p>
       {incomplete && hasPositiveEvidence && (
         <p className="rounded-md bg-raised px-2 py-1.5">

@@ -8,6 +8,7 @@ import { replyDraftScope } from "@/conversation/drafts/draft-scopes";
 import { useDraftScopes } from "@/conversation/drafts/use-draft";
 import { tagValue } from "@/events/tag-values";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
+import { CheckedCommitNotice } from "@/patches/commits/checked-commit-notice";
 import type { useMergeRun } from "@/patches/merge-panel/use-merge-run";
 import type { PrItem, PrRevision } from "@/patches/model/pull-request-model";
 import { useItemMentions } from "@/repo/items/use-item-mentions";
@@ -94,7 +95,7 @@ export function ConversationTab(props: ConversationTabProps) {
           }}
         />
       </CiMarksProvider>
-      <PullRequestChecksCard {...ci} />
+      <PullRequestChecksCard {...ci} notice={<CheckedCommit revision={revisions.at(-1)} />} />
       <MergeSection {...props} />
       {!isBuzz && (
         <CommentComposer
@@ -107,6 +108,13 @@ export function ConversationTab(props: ConversationTabProps) {
       )}
     </div>
   );
+}
+
+function CheckedCommit({ revision }: { revision: PrRevision | undefined }) {
+  if (revision?.type !== "patch-set") return null;
+  const { patches, cloneUrls } = revision;
+  const tip = patches.at(-1);
+  return tip && <CheckedCommitNotice patch={tip} series={patches} fallbackUrls={cloneUrls} />;
 }
 
 /**

@@ -34,8 +34,9 @@ function CommitHashDiffersPopover({ computed, claimed }: { computed: string; cla
       <PopoverContent align="start" className="w-80 space-y-2 text-sm">
         <h2 className="font-medium">Commit hash differs</h2>
         <p className="text-muted">
-          When our tooling applies this patch as a commit it produces a different commit ID. The diffs apply
-          correctly but there must be cosmetic differences (GPG signatures, whitespace, timezone encoding).
+          When our tooling applies this patch as a commit it produces a different commit ID. The difference
+          may be cosmetic (GPG signatures, whitespace, timezone encoding), or the named commit holds other
+          code.
         </p>
         <CopyableCommitHash label="claimed" hash={claimed} />
         <CopyableCommitHash label="computed" hash={computed} />

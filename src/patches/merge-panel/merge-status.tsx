@@ -102,8 +102,8 @@ function WhatTheBranchSays({
           )}
           {!allHashesVerified && (
             <Note>
-              Diffs applied correctly. Tooling produced commit ID mismatch but for cosmetic reasons only (GPG
-              signatures, whitespace, timezone encoding).
+              The patches give another commit than the one they name. The difference may be cosmetic (GPG
+              signatures, whitespace, timezone encoding), or that commit holds other code.
             </Note>
           )}
         </>
