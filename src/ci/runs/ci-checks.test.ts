@@ -28,4 +28,5 @@ it("shows how a pull request's newest commit did, whatever earlier ones did and 
   ] as const;
   expect(statusAfter(first, second, invented)).toBe("failure");
   expect(statusAfter(first, invented)).toBeUndefined();
+  expect(checksOf(buildCiRuns([first], [], []), undefined).status).toBeUndefined();
 });

@@ -1,4 +1,4 @@
-import { type CiRunGroup, latestAttempts, splitRunsByCommit } from "@/events/ci/ci-run-groups";
+import { type CiRunGroup, latestAttempts } from "@/events/ci/ci-run-groups";
 import { aggregateCiStatus, type CiStatus } from "@/events/ci/ci-status";
 
 /** The runs of something that has one current commit at a time. */
@@ -10,9 +10,11 @@ export interface CiChecks {
   status: CiStatus | undefined;
 }
 
-/** Without a commit, that of the newest run counts as the current one. */
-export function checksOf(runs: readonly CiRunGroup[], commitId?: string): CiChecks {
-  const { current, older } = splitRunsByCommit(runs, commitId);
-  const status = aggregateCiStatus(latestAttempts(current).map((run) => run.status));
-  return { runs, currentRuns: current, olderRuns: older, status };
+/** Patches needn't name the commits that they give. No run is known to be of these: each may be of an earlier version. */
+export function checksOf(runs: readonly CiRunGroup[], commitId: string | undefined): CiChecks {
+  const isCurrent = (run: CiRunGroup) => commitId !== undefined && run.commitId === commitId;
+  const currentRuns = runs.filter(isCurrent);
+  const olderRuns = runs.filter((run) => !isCurrent(run));
+  const status = aggregateCiStatus(latestAttempts(currentRuns).map((run) => run.status));
+  return { runs, currentRuns, olderRuns, status };
 }

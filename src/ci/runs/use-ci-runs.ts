@@ -68,7 +68,7 @@ function isSameRun(a: CiRunGroup, b: CiRunGroup): boolean {
 /** The runs of a pull request or patch. They arrive with all else that happens to it; nothing is asked of relays. */
 export function usePullRequestCiRuns(
   rootId: string | undefined,
-  /** Its tip; otherwise the commit of the newest run counts as the current one. */
+  /** Its tip, as far as that is known. */
   commitId?: string,
 ): CiChecks | undefined {
   const runs = use$(() => (rootId ? watchCiRuns({ "#E": [rootId] }) : undefined), [rootId]);

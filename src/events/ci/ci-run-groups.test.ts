@@ -6,7 +6,6 @@ import {
   getRunTiming,
   latestAttempts,
   runDisplayState,
-  splitRunsByCommit,
   workflowNameFromPath,
 } from "./ci-run-groups";
 import { aggregateCiStatus, normalizeCiConclusion, summarizeJobStatuses } from "./ci-status";
@@ -74,16 +73,6 @@ describe("runs", () => {
     ],
   ])("%s", (_, results, runs, states) => {
     expect(buildCiRuns(results, runs, []).map(runDisplayState)).toEqual(states);
-  });
-
-  it("of the newest commit stand apart", () => {
-    const groups = buildCiRuns([result(2, ["c", "new"]), result(1, ["c", "old"]), result(3)], [], []);
-    const { current, older } = splitRunsByCommit(groups);
-    expect([current.map((run) => run.commitId), older.map((run) => run.commitId)]).toEqual([
-      ["new"],
-      [undefined, "old"],
-    ]);
-    expect(splitRunsByCommit([])).toEqual({ current: [], older: [] });
   });
 });
 

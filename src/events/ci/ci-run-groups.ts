@@ -150,16 +150,6 @@ export function buildCiRuns(
   return groupCiRuns(readRuns(runs), readWorkflowResults(workflowResults), readJobResults(jobResults));
 }
 
-/** The runs of a commit, or of the newest run's commit, apart from all others. */
-export function splitRunsByCommit(
-  groups: readonly CiRunGroup[],
-  commitId?: string,
-): { current: CiRunGroup[]; older: CiRunGroup[] } {
-  const commit = commitId || groups.find((group) => group.commitId)?.commitId;
-  const isCurrent = (group: CiRunGroup) => !commit || group.commitId === commit;
-  return { current: groups.filter(isCurrent), older: groups.filter((group) => !isCurrent(group)) };
-}
-
 /**
  * The runs that count: one that was repeated makes way for what came of it later. Only whoever signed a run can replace it,
  * and only for the same workflow, commit and branch or pull request: a success of anything else leaves a failure standing.
