@@ -1,4 +1,5 @@
 import { workInSlices } from "@/lib/hand-back-thread";
+import { InOrder } from "@/lib/in-order";
 import { unique } from "@/lib/sets";
 import type { GitCommit } from "../objects/commit-objects";
 import { commitTimestamp } from "../objects/commit-text";
@@ -83,23 +84,12 @@ class CommitNumbers {
   }
 }
 
-interface Place {
-  /** Undefined behind the first commit. */
-  landmark: string | undefined;
-  /** It can't be newer than this. */
-  time: number;
-}
-
-/** Goes back along first parents for as long as they are among the commits. */
-function followMainLine({ landmark, time }: Place, commits: readonly GitCommit[]): Place {
-  const byId = new Map(commits.map((commit) => [commit.hash, commit]));
-  const place = { landmark, time };
-  for (;;) {
-    const commit = place.landmark && byId.get(place.landmark);
-    if (!commit) return place;
-    place.landmark = commit.parents[0];
-    place.time = Math.min(place.time, commitTimestamp(commit));
-  }
+/** Goes back along first parents for as long as they are among the commits. Undefined behind the first commit. */
+function followMainLine(from: string, commits: readonly GitCommit[]): string | undefined {
+  const parents = new Map(commits.map((commit) => [commit.hash, commit.parents[0]]));
+  let id: string | undefined = from;
+  while (id !== undefined && parents.has(id)) id = parents.get(id);
+  return id;
 }
 
 /**
@@ -116,14 +106,15 @@ export class BranchDivergences {
   private hasNewPartings = false;
   /** Undefined once the base has been read to its first commits. */
   private landmark: string | undefined;
-  /** It can't be newer than this. */
-  private landmarkTime = Infinity;
+  /** It isn't newer than this, if dates are right. */
+  private landmarkTime = -Infinity;
   /** Some branches parted farther back than may be read. */
   private isTooLong = false;
   /** Commits behind the landmark to which branches lead that don't lead to the landmark itself. */
   private passed = new Set<string>();
   /** Commits behind the landmark that the base leads to by other ways as well, as with merges of older branches. */
   private sideEnds: readonly string[] = [];
+  private readonly order = new InOrder();
 
   constructor(private readonly pool: Pick<GitServerPool, "getCommits" | "getCommitsBeyond">) {}
 
@@ -131,19 +122,30 @@ export class BranchDivergences {
    * By tip, for those that servers have. Undefined when no server can tell it in this way. What was read before isn't asked
    * for again.
    */
-  async measure(
+  measure(
     base: string,
     branchTips: readonly string[],
     signal: AbortSignal,
   ): Promise<ReadonlyMap<string, BranchDivergence> | undefined> {
-    const tips = unique(branchTips);
-    if (base !== this.base && !(await this.moveOn(base, signal))) this.startAnew(base);
+    // One that is given up may still be at work on what the next one builds on.
+    return this.order.run("", () => this.measureNext(base, unique(branchTips), signal));
+  }
+
+  private async measureNext(
+    base: string,
+    tips: readonly string[],
+    signal: AbortSignal,
+  ): Promise<ReadonlyMap<string, BranchDivergence> | undefined> {
+    const isKnown = base === this.base || (await this.moveOn(base, signal));
+    if (signal.aborted) return undefined;
+    if (!isKnown) this.startAnew(base);
     const news = tips.filter((tip) => tip !== base && !this.asked.has(tip));
     // One that is missing would fail the question for all.
     const found = await this.pool.getCommits(news, signal);
     const isRead = (await this.readOwn(base, [...found.keys()], signal)) && (await this.readBase(signal));
     if (!isRead || signal.aborted) return undefined;
     for (;;) {
+      await this.checkDates(signal);
       const divergences = await workInSlices(this.compareAll(tips), signal);
       const isDone = [...divergences.values()].every(({ kind }) => kind !== "unknown");
       if (isDone || !(await this.readPastLandmark(signal))) return divergences;
@@ -153,7 +155,7 @@ export class BranchDivergences {
   private startAnew(base: string): void {
     this.base = base;
     this.landmark = base;
-    this.landmarkTime = Infinity;
+    this.landmarkTime = -Infinity;
     this.commits = new CommitNumbers();
     this.passed = new Set();
     this.isTooLong = false;
@@ -184,17 +186,19 @@ export class BranchDivergences {
       const [some, others] = [tips.slice(0, half), tips.slice(half)];
       return (await this.readOwn(base, some, signal)) && this.readOwn(base, others, signal);
     }
-    for (const tip of tips) this.asked.add(tip);
     if (typeof own === "number") {
       for (const tip of tips) this.partings.set(tip, Number.NaN);
-      return true;
+    } else {
+      for (const commit of own) this.commits.add(commit, "own");
+      const leftTo = [...tips, ...own.flatMap(({ parents }) => parents)];
+      const ends = unique([base, ...leftTo.filter((id) => !this.commits.has(id))]);
+      const commits = await this.pool.getCommits(ends, signal);
+      if (commits.size < ends.length) return false;
+      for (const [id, commit] of commits) this.partings.set(id, commitTimestamp(commit));
+      if (this.landmark === base) this.landmarkTime = this.partings.get(base) ?? this.landmarkTime;
+      this.hasNewPartings = true;
     }
-    for (const commit of own) this.commits.add(commit, "own");
-    const ends = [...tips, ...own.flatMap(({ parents }) => parents)].filter((id) => !this.commits.has(id));
-    const commits = await this.pool.getCommits([base, ...ends], signal);
-    this.landmarkTime = Math.min(this.landmarkTime, commitTimestamp(commits.get(base)) ?? Infinity);
-    for (const id of ends) this.partings.set(id, commitTimestamp(commits.get(id)) ?? Number.NaN);
-    this.hasNewPartings ||= ends.length > 0;
+    for (const tip of tips) this.asked.add(tip);
     return true;
   }
 
@@ -206,12 +210,14 @@ export class BranchDivergences {
     const room = MOST_BASE_COMMITS - this.commits.baseCount;
     if (this.landmark === undefined || room <= 0 || !this.hasNewPartings) return true;
     const read: GitCommit[] = [];
-    let place: Place = { landmark: this.landmark, time: this.landmarkTime };
     /** The newest first. */
-    let open = [...this.partings].filter(([id]) => !this.commits.has(id)).sort(([, a], [, b]) => b - a);
+    let open = [...this.partings]
+      .filter(([id, time]) => id !== this.landmark && !Number.isNaN(time) && !this.commits.has(id))
+      .sort(([, a], [, b]) => b - a);
+    let landmark: string | undefined = this.landmark;
+    let time = Math.max(this.landmarkTime, open[0]?.[1] ?? -Infinity);
     let since = open[open.length >> 2]?.[1] ?? Number.NaN;
-    for (let step = 0; step < MOST_STEPS && place.landmark !== undefined; step++) {
-      const { landmark, time } = place;
+    for (let step = 0; step < MOST_STEPS && landmark !== undefined; step++) {
       open = open.filter((parting) => parting[0] !== landmark && parting[1] <= time);
       const mayGoOn = read.length < room / 2;
       const [next, nextTime] =
@@ -221,42 +227,45 @@ export class BranchDivergences {
       if (next === undefined || nextTime === undefined) break;
       const part = await this.pool.getCommitsBeyond([landmark], [next], room - read.length, signal);
       if (part === undefined) return false;
+      const span = time - nextTime;
       const count = typeof part === "number" ? part : part.length;
       this.isTooLong ||= typeof part === "number";
       if (typeof part === "object") {
         read.push(...part);
-        place = followMainLine(place, part);
-        const known = new Set(part.map(({ hash }) => hash));
+        landmark = followMainLine(landmark, part);
+        time = nextTime;
+        const known = new Set([next, ...part.map(({ hash }) => hash)]);
         open = open.filter(([id]) => !known.has(id));
       }
-      since = place.time - ((time - nextTime) * (room - read.length) * CAUTION) / Math.max(count, 1);
+      since = time - (span * (room - read.length) * CAUTION) / Math.max(count, 1);
     }
-    this.hasNewPartings = false;
-    const isLeft = open.some(([id, time]) => id !== place.landmark && time <= place.time);
+    const isLeft = open.some((parting) => parting[0] !== landmark && parting[1] <= time);
     this.isTooLong ||= isLeft && read.length > room / 2;
-    return this.addToBase(place, read, room, signal);
+    if (!(await this.addToBase(landmark, time, read, room, signal))) return false;
+    this.hasNewPartings = false;
+    return true;
   }
 
   /** Branches that parted from others, which were merged since, may lead past the landmark. */
   private async readPastLandmark(signal: AbortSignal): Promise<boolean> {
-    const { landmark, landmarkTime: time, passed } = this;
+    const { landmark, landmarkTime, passed } = this;
     this.passed = new Set();
     const commits = await this.pool.getCommits([...passed], signal);
     for (const [id, commit] of commits) this.partings.set(id, commitTimestamp(commit));
-    this.hasNewPartings = passed.size > 0;
+    this.hasNewPartings ||= passed.size > 0;
     if (!(await this.readBase(signal)) || this.landmark !== landmark) return this.landmark !== landmark;
     if (landmark === undefined || this.isTooLong) return false;
     const room = MOST_BASE_COMMITS - this.commits.baseCount;
     const rest = await this.pool.getCommitsBeyond([landmark], [], room, signal);
-    this.isTooLong = typeof rest !== "object";
-    return (
-      typeof rest === "object" && this.addToBase(followMainLine({ landmark, time }, rest), rest, room, signal)
-    );
+    this.isTooLong = typeof rest === "number";
+    if (typeof rest !== "object") return false;
+    return this.addToBase(followMainLine(landmark, rest), landmarkTime, rest, room, signal);
   }
 
   /** Beside the main line, merged branches may lead farther back. */
   private async addToBase(
-    { landmark, time }: Place,
+    landmark: string | undefined,
+    time: number,
     read: readonly GitCommit[],
     room: number,
     signal: AbortSignal,
@@ -283,10 +292,20 @@ export class BranchDivergences {
     this.sideEnds = ends.filter((id) => id !== this.landmark && !this.commits.has(id));
   }
 
-  /** A commit that wasn't read. One that is newer than the landmark was kept back by a server. */
-  private isBehindLandmark(id: string): boolean {
-    const time = this.partings.get(id);
-    return time === undefined || time <= this.landmarkTime;
+  /** A commit that wasn't read, though the landmark can't lead to it, if dates are right: servers keep some back. */
+  private seemsKeptBack(id: string): boolean {
+    return (this.partings.get(id) ?? -Infinity) > this.landmarkTime && !this.commits.has(id);
+  }
+
+  /** Dates may be years wrong, so a server is asked whether the landmark leads there all the same. */
+  private async checkDates(signal: AbortSignal): Promise<void> {
+    const { landmark, landmarkTime, partings } = this;
+    const doubtful = [...partings.keys()].filter((id) => id !== landmark && this.seemsKeptBack(id));
+    if (landmark === undefined || doubtful.length === 0) return;
+    const beyond = await this.pool.getCommitsBeyond(doubtful, [landmark], MOST_BASE_COMMITS, signal);
+    if (typeof beyond !== "object") return;
+    const keptBack = new Set(beyond.map(({ hash }) => hash));
+    for (const id of doubtful) if (!keptBack.has(id)) partings.set(id, landmarkTime);
   }
 
   private *compareAll(tips: readonly string[]): Generator<void, Map<string, BranchDivergence>> {
@@ -304,7 +323,7 @@ export class BranchDivergences {
     if (gaps.length === 0 && !reachesLandmark && ofBase === 0) return { kind: "unrelated" };
     const isWhole = this.landmark === undefined ? gaps.length === 0 : reachesLandmark;
     if (!isWhole) for (const id of gaps) if (!this.partings.has(id)) this.passed.add(id);
-    if (!isWhole || !gaps.every((id) => this.isBehindLandmark(id))) return { kind: "unknown" };
+    if (!isWhole || gaps.some((id) => this.seemsKeptBack(id))) return { kind: "unknown" };
     return { kind: "apart", ahead: own, behind: this.commits.baseCount - ofBase };
   }
 }

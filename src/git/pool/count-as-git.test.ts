@@ -30,8 +30,11 @@ function dice(seed: number) {
   };
 }
 
-/** 300 commits that merge each other without any order. Some begin anew. */
-async function makeHistory(seed: number): Promise<{ name: string; repository: string; tips: string[] }> {
+/** 300 commits that merge each other without any order. Some begin anew; one in so many is dated 1970. */
+async function makeHistory(
+  seed: number,
+  misdated = Infinity,
+): Promise<{ name: string; repository: string; tips: string[] }> {
   const name = `${seed}.git`;
   const repository = await host.repository(name);
   const roll = dice(seed);
@@ -40,7 +43,7 @@ async function makeHistory(seed: number): Promise<{ name: string; repository: st
     const isRoot = i === 0 || roll(80) === 0;
     const merged = roll(3) === 0 ? `merge :${older(i, 300)}\n` : "";
     const parents = isRoot ? "" : `from :${older(i, 4)}\n${merged}`;
-    return `reset refs/heads/c${i}\ncommit refs/heads/c${i}\nmark :${i + 1}\ncommitter Ada <a@b> ${1_500_000_000 + i} +0000\ndata 0\n${parents}\n`;
+    return `reset refs/heads/c${i}\ncommit refs/heads/c${i}\nmark :${i + 1}\ncommitter Ada <a@b> ${i % misdated === 1 ? i : 1_500_000_000 + i} +0000\ndata 0\n${parents}\n`;
   });
   await git(repository, ["fast-import", "--quiet"], { input: stream.join("") });
   const tips = await git(repository, ["for-each-ref", "--format=%(objectname)"]);
@@ -96,8 +99,41 @@ test.each([1, 2, 3, 4, 6])(
   },
 );
 
-test("compares two commits", async () => {
-  const { name, repository, tips } = await makeHistory(9);
+test("counts all the same with a newest commit that is dated 1970, and once people come back who left meanwhile", async () => {
+  const repository = await host.repository("misdated.git");
+  const commit = (branch: string, mark: number, parent: number, time = 1_400_000_000 + 1000 * mark) =>
+    `reset refs/heads/${branch}\ncommit refs/heads/${branch}\nmark :${mark}\ncommitter Ada <a@b> ${time} +0000\ndata 0\n${parent > 0 ? `from :${parent}\n` : ""}\n`;
+  const main = Array.from({ length: 299 }, (_, i) => commit("main", i + 1, i));
+  const parted = [290, 270, 250];
+  const branches = parted.map((mark) => commit(`b${mark}`, 1000 + mark, mark));
+  const input = [...main, commit("main", 300, 299, 0), ...branches].join("");
+  await git(repository, ["fast-import", "--quiet"], { input });
+  const [base = "", ...tips] = await Promise.all(
+    ["main", "b290", "b270", "b250"].map((branch) => git(repository, ["rev-parse", branch])),
+  );
+  open("misdated.git");
+  const leaving = new AbortController();
+  let questions = 0;
+  const divergences = new BranchDivergences({
+    getCommits: (ids, signal) => {
+      if (++questions === 2) leaving.abort();
+      return pool.getCommits(ids, signal);
+    },
+    getCommitsBeyond: (from, others, most, signal) =>
+      pool.getCommitsBeyond(from, others, Math.min(most, 90), signal),
+  });
+  expect(await divergences.measure(base, tips, leaving.signal)).toBe(undefined);
+  const found = await divergences.measure(base, tips, signal);
+  expect(tips.map((tip) => found?.get(tip))).toEqual(
+    parted.map((mark) => ({ kind: "apart", ahead: 1, behind: 300 - mark })),
+  );
+});
+
+test.each([
+  [9, Infinity],
+  [10, 20],
+])("compares two commits (%i, one in %d misdated)", async (seed, misdated) => {
+  const { name, repository, tips } = await makeHistory(seed, misdated);
   open(name);
   for (const [index, tip] of tips.entries()) {
     const base = tips[(index + 5) % tips.length] ?? "";

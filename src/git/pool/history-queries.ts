@@ -3,6 +3,7 @@ import { unique } from "@/lib/sets";
 import {
   buildCommitComparison,
   type CommitComparison,
+  commitDistances,
   compareHistoryDepths,
   newestBeyond,
 } from "../commit-graph";
@@ -148,7 +149,12 @@ async function askForComparison(
   const [baseCommit, headCommit] = [ends.get(base), ends.get(head)];
   if (!baseCommit || !headCommit || !ofBase || !ofHead) return undefined;
   if (typeof ofBase === "number" || typeof ofHead === "number") return "too-far";
-  const [leftByBase, leftByHead] = [findPartings(base, ofBase), findPartings(head, ofHead)];
+  // Where dates are years wrong, git also sends commits that both sides have.
+  const commits = new Map([...ofBase, ...ofHead].map((commit) => [commit.hash, commit]));
+  const [inBase, inHead] = [commitDistances(base, commits), commitDistances(head, commits)];
+  const baseOnlyCommits = newestFirst(ofBase.filter(({ hash }) => !inHead.has(hash)));
+  const headOnlyCommits = newestFirst(ofHead.filter(({ hash }) => !inBase.has(hash)));
+  const [leftByBase, leftByHead] = [findPartings(base, baseOnlyCommits), findPartings(head, headOnlyCommits)];
   if (leftByBase.size + leftByHead.size === 0) return "unrelated";
   const shared = [...leftByHead].filter((id) => leftByBase.has(id));
   const [nearest, ...others] = (await leaveOutAncestors(pool, shared, signal)) ?? [];
@@ -158,8 +164,8 @@ async function askForComparison(
     isCertain: false,
     baseCommit,
     headCommit,
-    baseOnlyCommits: newestFirst(ofBase),
-    headOnlyCommits: newestFirst(ofHead),
+    baseOnlyCommits,
+    headOnlyCommits,
   };
 }
 
