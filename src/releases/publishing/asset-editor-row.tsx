@@ -1,6 +1,7 @@
 import { ChevronRight, CircleCheck, File as FileIcon, LoaderCircle, RotateCw, Trash2, X } from "lucide-react";
 import { useState } from "react";
 import { formatByteSize } from "@/lib/number-text";
+import { unique } from "@/lib/sets";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { ChipListInput } from "@/ui/controls/chip-list-input";
@@ -16,6 +17,7 @@ import {
   SelectTrigger,
   SelectValue,
 } from "@/ui/controls/select";
+import { inWrittenOrder } from "@/ui/source-text/written-order";
 import {
   ANDROID_PACKAGE_TYPE,
   APPLICATION_NIP_SUGGESTIONS,
@@ -25,7 +27,7 @@ import {
   RELEASE_PLATFORMS,
 } from "./asset-choices";
 import type { AssetUploadState, ReleaseAssetDetails, ReleaseAssetDraft } from "./asset-draft";
-import { assetProblems } from "./release-form";
+import { assetProblems, plainCertificateHash } from "./release-form";
 
 interface ReleaseAssetEditorRowProps {
   asset: ReleaseAssetDraft;
@@ -142,7 +144,7 @@ function FileHeader({
       <div className="flex items-center gap-2">
         <UploadIcon status={upload.status} />
         <p className="min-w-0 flex-1 text-sm">
-          <span className="font-medium wrap-anywhere">{file.name}</span>{" "}
+          <span className="font-medium wrap-anywhere">{inWrittenOrder(file.name)}</span>{" "}
           <span className="whitespace-nowrap text-muted">{formatByteSize(file.size)}</span>
         </p>
         {upload.status === "error" && (
@@ -305,7 +307,7 @@ function AndroidDetails({
           label="APK certificate hashes"
           required
           values={asset.apkCertificateHashes}
-          onChange={(apkCertificateHashes) => onChange({ apkCertificateHashes })}
+          onChange={(hashes) => onChange({ apkCertificateHashes: unique(hashes.map(plainCertificateHash)) })}
           placeholder="Required SHA-256 certificate hash"
           disabled={disabled}
           problem={problems.apkCertificateHashes}

@@ -2,7 +2,13 @@ import { expect, it } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
 import { SoftwareApplication } from "@/events/software/software-records";
 import { newReleaseAssetDraft, type ReleaseAssetDraft } from "./asset-draft";
-import { chosenBuild, type ReleaseForm, releaseProblem, versionChoices } from "./release-form";
+import {
+  chosenBuild,
+  plainCertificateHash,
+  type ReleaseForm,
+  releaseProblem,
+  versionChoices,
+} from "./release-form";
 
 const [ada, ben] = ["a".repeat(64), "b".repeat(64)];
 const commit = (digit: string) => digit.repeat(40);
@@ -75,7 +81,10 @@ it("tells the first thing that keeps a release from being published", () => {
     "b has an invalid build commit ID.",
   );
   expect(problem({ drafts: [file("a", { mimeType: " " })] })).toBe("a needs a MIME type.");
-  expect(problem({ drafts: [file("a.apk", { versionCode: "7" })] })).toBe(
-    "a.apk needs an Android version code and APK certificate hash.",
-  );
+  const apk = (...hashes: string[]) =>
+    problem({ drafts: [file("a.apk", { versionCode: "7", apkCertificateHashes: hashes })] });
+  const printed = Array.from({ length: 32 }, () => "AB").join(":");
+  expect(apk(plainCertificateHash(printed))).toBeUndefined();
+  for (const hashes of [[], [ada, printed.slice(3)]])
+    expect(apk(...hashes)).toBe("a.apk needs an Android version code and APK certificate hash.");
 });

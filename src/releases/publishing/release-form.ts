@@ -1,6 +1,6 @@
 import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
 import { COMMIT_ID_PATTERN } from "@/git/objects/commit-ids";
-import { holdsSecretKey, SECRET_KEY_WARNING } from "@/lib/identifier-patterns";
+import { holdsSecretKey, isHex64, SECRET_KEY_WARNING } from "@/lib/identifier-patterns";
 import { normaliseVersion, type ReleaseGitTag } from "../release-versions";
 import { ANDROID_PACKAGE_TYPE } from "./asset-choices";
 import type { ReleaseAssetDetails, ReleaseAssetDraft } from "./asset-draft";
@@ -96,16 +96,28 @@ export function releaseProblem(form: ReleaseForm): string | undefined {
   return undefined;
 }
 
+/** Tools print the hash of a certificate in capitals and with colons; devices compare plain ones. */
+export function plainCertificateHash(text: string): string {
+  const plain = text.replace(/[:\s]/g, "").toLowerCase();
+  return isHex64(plain) ? plain : text;
+}
+
+function certificateProblem(hashes: readonly string[]): string | undefined {
+  if (hashes.length === 0) return "Add a hash.";
+  return hashes.every(isHex64) ? undefined : "A SHA-256 hash has 64 digits: 0 to 9 and a to f.";
+}
+
 /** What is wrong with a file's details, by the field where it can be mended. */
 export function assetProblems(
   draft: ReleaseAssetDetails,
 ): Partial<Record<keyof ReleaseAssetDetails, string>> {
   const mimeType = draft.mimeType.trim();
   const isPackage = mimeType === ANDROID_PACKAGE_TYPE;
+  const apkCertificateHashes = isPackage ? certificateProblem(draft.apkCertificateHashes) : undefined;
   return {
     ...(isWrongCommitId(draft.commit) && { commit: "Enter a full 40-character Git commit ID." }),
     ...(mimeType === "" && { mimeType: "Enter a MIME type." }),
     ...(isPackage && draft.versionCode.trim() === "" && { versionCode: "Enter the version code." }),
-    ...(isPackage && draft.apkCertificateHashes.length === 0 && { apkCertificateHashes: "Add a hash." }),
+    ...(apkCertificateHashes && { apkCertificateHashes }),
   };
 }
