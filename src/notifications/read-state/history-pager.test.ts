@@ -2,6 +2,7 @@ import { EventStore } from "applesauce-core/event-store";
 import type { Filter } from "applesauce-core/helpers/filter";
 import { BehaviorSubject } from "rxjs";
 import { expect, it, vi } from "vitest";
+import { setPrivateListRelays } from "@/device/private-repository-registry";
 import { startPool, startRelay, type TestRelay } from "@/nostr/test-relays";
 import { person } from "../../../world/people";
 import { createNotificationHistoryLoader } from "./history-pager";
@@ -80,6 +81,19 @@ it("believes three relays that there is nothing, however many others refuse to a
   expect(loader.hasQuorum()).toBe(false);
   await load(200);
   expect([loader.hasQuorum(), loader.isReadBackTo(0)]).toEqual([true, false]);
+});
+
+// Otherwise all that happened there in the meantime would count as read, on all devices.
+it("doesn't know everything while a private relay is away", async () => {
+  const relays = await Promise.all(Array.from({ length: 4 }, () => startRelay()));
+  const away = relays[3];
+  if (!away) return expect.unreachable();
+  away.relay.conduct.refuseRequest = () => "blocked: not now";
+  const { loader, load } = openHistory(relays);
+  await load(200);
+  expect([loader.isReadBackTo(0), loader.isAllKnownSince(0)]).toEqual([true, true]);
+  setPrivateListRelays("ben's", ben.pubkey, 1, [away.url]);
+  expect([loader.isReadBackTo(0), loader.isAllKnownSince(0)]).toEqual([true, false]);
 });
 
 it("asks a relay that is only found later for as much as the others", async () => {

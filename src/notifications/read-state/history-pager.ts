@@ -13,6 +13,7 @@ import {
   Subscription,
   tap,
 } from "rxjs";
+import { isPrivateRelay } from "@/device/private-repository-registry";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { meetsRelayQuorum } from "@/nostr/read-before-write/relay-quorum";
 import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
@@ -146,6 +147,8 @@ export interface NotificationHistoryLoader {
   recheckArchiveCutoff(): void;
   /** Whether nothing since that time (unix seconds) is missing, as far as the relays can tell. */
   isReadBackTo(time: number): boolean;
+  /** The same, and nothing of private repositories either. */
+  isAllKnownSince(time: number): boolean;
   /** Whether relays were still sending when the last block ended: they may have what is missing in between. */
   wasCutShort(): boolean;
   /** Whether enough relays have answered to believe them that there is nothing. */
@@ -255,6 +258,12 @@ export function createNotificationHistoryLoader(
     loadNext(pageSize);
   }
 
+  function isReadBackTo(time: number): boolean {
+    const readBack = [...histories.values()].filter(({ readSince }) => readSince <= time);
+    // One that is gone for good must not keep it from ever being true.
+    return readBack.length > 0 && 3 * readBack.length >= 2 * histories.size;
+  }
+
   return {
     historyLoading$,
     historyHasMore$,
@@ -274,10 +283,12 @@ export function createNotificationHistoryLoader(
       if (!historyLoading$.value) checkArchive();
     },
 
-    isReadBackTo(time) {
-      const readBack = [...histories.values()].filter(({ readSince }) => readSince <= time);
-      // One that is gone for good must not keep it from ever being true.
-      return readBack.length > 0 && 3 * readBack.length >= 2 * histories.size;
+    isReadBackTo,
+
+    isAllKnownSince(time) {
+      // No other relay has what a private one holds.
+      const isMissing = ({ url, readSince }: RelayHistory) => readSince > time && isPrivateRelay(url);
+      return isReadBackTo(time) && ![...histories.values()].some(isMissing);
     },
 
     wasCutShort: () => isCutShort,

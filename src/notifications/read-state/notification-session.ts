@@ -164,7 +164,7 @@ function compactIfKnown(
 ): NotificationReadState {
   if (discoveryLoading$.value) return state;
   const events = eventsOfOthers(pubkey, repoCoords$.value);
-  return compactReadState(events, state, pubkey, timeOf, historyLoader.isReadBackTo);
+  return compactReadState(events, state, pubkey, timeOf, historyLoader.isAllKnownSince);
 }
 
 /** How many older events each relay is asked for at a time, by each filter. */
