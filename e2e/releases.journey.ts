@@ -11,15 +11,16 @@ const ada = person("ada");
 const hedgerow = `/${ada.npub}/hedgerow`;
 
 async function shownHash(page: Page, file: string): Promise<string> {
-  const row = page.getByRole("listitem").filter({ hasText: file });
+  const row = page.getByRole("article").getByRole("listitem").filter({ hasText: file });
   return /SHA-256 (\w{64})/.exec((await row.textContent()) ?? "")?.[1] ?? "";
 }
 
-async function hashOfDownload(page: Page, file: string): Promise<string> {
-  const [download] = await Promise.all([
-    page.waitForEvent("download"),
-    page.getByRole("link", { name: `Download ${file}` }).click(),
-  ]);
+async function hashOfDownload(
+  page: Page,
+  file: string,
+  starter = page.getByRole("link", { name: `Download ${file}` }),
+): Promise<string> {
+  const [download] = await Promise.all([page.waitForEvent("download"), starter.click()]);
   assert.equal(download.suggestedFilename(), file);
   return createHash("sha256")
     .update(await readFile(await download.path()))
@@ -82,7 +83,15 @@ export const journeys: Journeys = {
       (ending) => `hedgerow-1.1-${ending}`,
     );
     assert(good && partly && forged);
-    assert.equal(await hashOfDownload(page, good), await shownHash(page, good));
+    const breakOff = (breaksOff: boolean) => {
+      for (const server of world.blossomServers) server.conduct.breaksOff = breaksOff;
+    };
+    breakOff(true);
+    await page.getByRole("link", { name: `Download ${good}` }).click();
+    await notice(page, "The connection broke off before the whole file had arrived.").waitFor();
+    breakOff(false);
+    const retry = page.getByRole("button", { name: "Retry now" });
+    assert.equal(await hashOfDownload(page, good, retry), await shownHash(page, good));
     await expectAccessible(page);
 
     const other = { bytes: Buffer.from("something else"), type: "application/gzip" };

@@ -16,6 +16,8 @@ export interface BlossomConduct {
   delay: number;
   /** Stops reading uploads halfway, and never answers. */
   stalls: boolean;
+  /** Drops the connection halfway through each download. */
+  breaksOff: boolean;
   /** Refuses uploads for this reason. */
   refuses?: string;
   /** Describes what it stored by the hash of something else. */
@@ -46,7 +48,7 @@ function problemWith(request: IncomingMessage, hash: string): string | undefined
 /** A media server that keeps files under their hash. */
 export class BlossomServer implements Host {
   down = false;
-  readonly conduct: BlossomConduct = { delay: 0, stalls: false, namesWrongHash: false };
+  readonly conduct: BlossomConduct = { delay: 0, stalls: false, breaksOff: false, namesWrongHash: false };
   readonly blobs = new Map<string, Blob>();
 
   /** The origin is its own address, such as "https://blossom.example". */
@@ -77,6 +79,10 @@ export class BlossomServer implements Host {
     if (this.conduct.stalls) return;
     const blob = this.blobs.get(/^\/([0-9a-f]{64})/.exec(path)?.[1] ?? "");
     if (!blob) return answer(response, 404);
+    if (this.conduct.breaksOff) {
+      response.writeHead(200, { "content-length": blob.bytes.length });
+      return void response.write(blob.bytes.subarray(0, blob.bytes.length / 2), () => response.destroy());
+    }
     answer(response, 200, blob.bytes, {
       "content-type": blob.type,
       "cache-control": "max-age=31536000, immutable",

@@ -37,8 +37,9 @@ async function readAndHash(
 }
 
 async function fetchFrom(addresses: readonly string[], sha256: string): Promise<FetchedFile> {
-  let isForged = false;
+  let failure: Exclude<FetchedFile["status"], "fetched"> = "unreadable";
   for (const address of addresses) {
+    let isReading = false;
     const controller = new AbortController();
     const silence = abortOnSilence(controller, PATIENCE_MS);
     try {
@@ -48,16 +49,18 @@ async function fetchFrom(addresses: readonly string[], sha256: string): Promise<
         signal: controller.signal,
       });
       if (!response.ok || !response.body) continue;
+      isReading = true;
       const { hash, content } = await readAndHash(response.body, silence.heard);
       if (hash === sha256) return { status: "fetched", content };
-      isForged = true;
+      failure = "forged";
     } catch {
       // The next one may have it.
+      if (isReading && failure !== "forged") failure = "broken-off";
     } finally {
       silence.end();
     }
   }
-  return { status: isForged ? "forged" : "unreadable" };
+  return { status: failure };
 }
 
 self.onmessage = async ({ data: { addresses, sha256 } }: MessageEvent<FileRequest>) =>

@@ -2,6 +2,8 @@ export type FetchedFile =
   | { readonly status: "fetched"; readonly content: Blob }
   /** Whoever answered sent something else. */
   | { readonly status: "forged" }
+  /** Whoever answered stopped halfway. */
+  | { readonly status: "broken-off" }
   /** Nobody has it, or nobody lets a page read it: many servers let only the browser itself do so. */
   | { readonly status: "unreadable" };
 

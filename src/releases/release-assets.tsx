@@ -141,6 +141,12 @@ function ReleaseAssetRow({ asset }: { asset: SoftwareAsset }) {
   );
 }
 
+const DOWNLOAD_FAILURES = {
+  forged: "The server sent another file than the one that was released. It was not saved.",
+  "broken-off": "The connection broke off before the whole file had arrived.",
+  unreadable: "No server lets this page read the file, so its checksum can't be checked here.",
+} as const;
+
 /** A press on the link gives the released file or none. Opened in another way, it is what its server makes of it. */
 function useCheckedDownload(asset: SoftwareAsset, addresses: readonly string[]) {
   const { toast } = useRecoveryToast();
@@ -151,19 +157,17 @@ function useCheckedDownload(asset: SoftwareAsset, addresses: readonly string[]) 
     const file = await fetchReleasedFile(addresses, asset.sha256, setReceived);
     setReceived(undefined);
     if (file.status === "fetched") return downloadFile(asset.filename, file.content);
-    const isForged = file.status === "forged";
     toast({
       title: `Failed to download ${asset.filename}`,
       variant: "destructive",
-      description: isForged
-        ? "The server sent another file than the one that was released. It was not saved."
-        : "No server lets this page read the file, so its checksum can't be checked here.",
-      recovery: isForged
-        ? { action: fetchAndSave }
-        : {
-            label: "Download unchecked",
-            action: () => window.open(addresses[0], "_blank", "noopener,noreferrer"),
-          },
+      description: DOWNLOAD_FAILURES[file.status],
+      recovery:
+        file.status === "unreadable"
+          ? {
+              label: "Download unchecked",
+              action: () => window.open(addresses[0], "_blank", "noopener,noreferrer"),
+            }
+          : { action: fetchAndSave },
     });
   }
 
