@@ -29,7 +29,7 @@ function thread(events: NostrEvent[], unreadEventIds = events.map(({ id }) => id
 const event = (kind: number, content = "", ...tags: string[][]) => sampleEvent({ kind, content, tags });
 
 it.each<[string, NostrEvent | undefined, string | undefined]>([
-  ["its subject", event(1621, "Text", ["subject", "Rain"]), "Rain"],
+  ["its subject", event(1621, "Text", ["subject", "\u202eRain"]), "Rain"],
   [
     "the first line of a description",
     event(1621, "\nText", ["subject", ""], ["description", "Hail\nmore"]),

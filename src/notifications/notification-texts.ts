@@ -21,6 +21,7 @@ import { beginningOf } from "@/lib/excerpt";
 import { newestEventOf } from "@/lib/newest-first";
 import { formatCompactNumber } from "@/lib/number-text";
 import { unique } from "@/lib/sets";
+import { withoutTurningSigns } from "@/lib/turning-signs";
 import { eventAnchorId, toNevent } from "@/links/event-reference";
 import { privateRelaysOf } from "@/nostr/where-to-ask";
 import { notificationActor } from "./model/notification-events";
@@ -55,7 +56,8 @@ function withRoot(root: NostrEvent | undefined, { events }: NotificationItem): r
 }
 
 export function notificationTitle(root: NostrEvent | undefined, item: NotificationItem): string | undefined {
-  return withRoot(root, item).map(ownTitle).find(Boolean);
+  const title = withRoot(root, item).map(ownTitle).find(Boolean);
+  return title && withoutTurningSigns(title);
 }
 
 /** For a thread whose title nobody can tell. */
