@@ -112,24 +112,21 @@ test("links lead to whatever their own text names, in whichever way", async () =
   ].join("\n\n");
   await show(content, { allowHtml: true });
   const text = await show(content, { allowHtml: true });
-  for (const name of [/^to /, "1", "Back to reference 1"]) {
-    for (const link of within(text).getAllByRole("link", { name })) {
-      const count = seen.length;
-      await waitFor(() => {
-        if (seen.length === count) fireEvent.click(link); // its address may change too late for the next picture here
-        expect(seen.length).toBeGreaterThan(count);
-      });
-    }
+  for (const [name, id] of [
+    ["to old", "old"],
+    ["to new", "new"],
+    ["to given", "given"],
+    ["to a-heading", "a-heading"],
+    ["1", "user-content-fn-1"],
+    ["Back to reference 1", "user-content-fnref-1"],
+  ]) {
+    const link = within(text).getByRole("link", { name });
+    await waitFor(() => {
+      fireEvent.click(link); // its address may change too late for the next picture here
+      const place = seen.at(-1);
+      expect([place?.id.replace(/^user-content-/, ""), text.contains(place ?? null)]).toEqual([id, true]);
+    });
   }
-  const ids = seen.filter((place) => text.contains(place)).map(({ id }) => id.replace(/^user-content-/, ""));
-  expect([...new Set(ids)]).toEqual([
-    "old",
-    "new",
-    "given",
-    "a-heading",
-    "user-content-fn-1",
-    "user-content-fnref-1",
-  ]);
 });
 
 test("a link leads to the second heading of one name", async () => {

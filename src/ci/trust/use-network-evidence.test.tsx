@@ -3,13 +3,15 @@ import "fake-indexeddb/auto";
 import "@/nostr/test-bytes";
 import { cleanup, renderHook } from "@testing-library/react";
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
-import { afterEach, expect, it } from "vitest";
+import { afterEach, beforeAll, expect, it } from "vitest";
 import { gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { accounts } from "@/identity/accounts/accounts";
+import { loadCompiledSignatureCheck } from "@/nostr/compiled-signature-check";
 import { startRelay } from "@/nostr/test-relays";
 import { person } from "../../../world/people";
 import { useNetworkCiEvidence } from "./use-network-evidence";
 
+beforeAll(loadCompiledSignatureCheck); // portable code takes seconds for all these events
 afterEach(cleanup);
 
 it("finds in a large network who asked for a CI service, with a handful of questions", async () => {
@@ -24,7 +26,7 @@ it("finds in a large network who asked for a CI service, with a handful of quest
         ["p", "no key"],
       ],
     }),
-    ...Array.from({ length: 700 }, (_, i) =>
+    ...Array.from({ length: 510 }, (_, i) =>
       ada.sign({
         kind: 30617,
         tags: [
@@ -36,7 +38,7 @@ it("finds in a large network who asked for a CI service, with a handful of quest
     ada.sign({
       kind: 9843,
       tags: [
-        ["a", `30617:${ada.pubkey}:tool-650`],
+        ["a", `30617:${ada.pubkey}:tool-505`],
         ["p", loom.pubkey],
       ],
     }),

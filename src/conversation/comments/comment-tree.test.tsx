@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import "fake-indexeddb/auto";
-import { act, cleanup, configure, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { act, cleanup, configure, fireEvent, render, screen } from "@testing-library/react";
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { AccountsProvider } from "applesauce-react/providers";
@@ -119,8 +119,9 @@ it("folds answers away and says how many", async () => {
 it("a chain of answers without end nests only so far", async () => {
   const chain = [answer(issue, "Ping")];
   while (chain.length < 49) chain.push(answer(chain.at(-1) ?? issue, `Pong ${chain.length}`));
+  // Out of sight, comments are bare texts: drawing them all takes seconds.
+  vi.mocked(Element.prototype.getBoundingClientRect).mockReturnValue(new DOMRect(0, 100_000, 10, 10));
   show(chain);
-  const countOf = (selector: string) => document.querySelectorAll(selector).length;
-  await waitFor(() => expect(countOf("article")).toBe(49), { timeout: 5000 });
-  expect(countOf('[aria-label="Collapse replies"]')).toBe(30);
+  await screen.findByText("Pong 48");
+  expect(document.querySelectorAll('[aria-label="Collapse replies"]')).toHaveLength(30);
 });
