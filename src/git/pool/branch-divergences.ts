@@ -4,6 +4,7 @@ import { unique } from "@/lib/sets";
 import type { GitCommit } from "../objects/commit-objects";
 import { commitTimestamp } from "../objects/commit-text";
 import type { GitServerPool } from "./git-server-pool";
+import type { GitPoolState } from "./pool-state";
 
 /** How a branch stands to the one that it is compared with. */
 export type BranchDivergence =
@@ -92,6 +93,25 @@ function followMainLine(from: string, commits: readonly GitCommit[]): string | u
   return id;
 }
 
+/** Parts branches so that one server has all of each part: mirrors keep what was deleted elsewhere, or lag behind. */
+function splitByServer(tips: readonly string[], { urls }: Pick<GitPoolState, "urls">): string[][] {
+  const servers = [...urls.values()].map(
+    ({ infoRefs }) => new Set([...(infoRefs?.refs.values() ?? [])].map(({ commitId }) => commitId)),
+  );
+  const parts: string[][] = [];
+  let left = [...tips];
+  while (left.length > 0) {
+    const [most = []] = servers
+      .map((commits) => left.filter((tip) => commits.has(tip)))
+      .sort((a, b) => b.length - a.length);
+    const part = most.length > 0 ? most : left;
+    parts.push(part);
+    const known = new Set(part);
+    left = left.filter((tip) => !known.has(tip));
+  }
+  return parts;
+}
+
 /**
  * Tells of many branches how they stand to one, their base, with a few requests for all of them. Git servers work out what
  * the branches have beyond it, and what it has beyond a landmark: an old commit of its main line. Whoever leads there has
@@ -116,7 +136,7 @@ export class BranchDivergences {
   private sideEnds: readonly string[] = [];
   private readonly order = new InOrder();
 
-  constructor(private readonly pool: Pick<GitServerPool, "getCommits" | "getCommitsBeyond">) {}
+  constructor(private readonly pool: Pick<GitServerPool, "getCommits" | "getCommitsBeyond" | "getState">) {}
 
   /**
    * By tip, for those that servers have. Undefined when no server can tell it in this way. What was read before isn't asked
@@ -142,7 +162,10 @@ export class BranchDivergences {
     const news = tips.filter((tip) => tip !== base && !this.asked.has(tip));
     // One that is missing would fail the question for all.
     const found = await this.pool.getCommits(news, signal);
-    const isRead = (await this.readOwn(base, [...found.keys()], signal)) && (await this.readBase(signal));
+    for (const part of splitByServer([...found.keys()], this.pool.getState()))
+      await this.readOwn(base, part, signal);
+    const isTold = found.size === 0 || this.asked.size > 0;
+    const isRead = isTold && (await this.readBase(signal));
     if (!isRead || signal.aborted) return undefined;
     for (;;) {
       await this.checkDates(signal);
@@ -177,14 +200,13 @@ export class BranchDivergences {
     return true;
   }
 
-  private async readOwn(base: string, tips: readonly string[], signal: AbortSignal): Promise<boolean> {
-    const own =
-      tips.length > 0 ? await this.pool.getCommitsBeyond(tips, [base], MOST_OWN_COMMITS, signal) : [];
-    if (own === undefined || signal.aborted) return false;
+  private async readOwn(base: string, tips: readonly string[], signal: AbortSignal): Promise<void> {
+    const own = await this.pool.getCommitsBeyond(tips, [base], MOST_OWN_COMMITS, signal);
+    if (own === undefined || signal.aborted) return;
     if (typeof own === "number" && tips.length > 1) {
       const half = Math.ceil(tips.length / 2);
-      const [some, others] = [tips.slice(0, half), tips.slice(half)];
-      return (await this.readOwn(base, some, signal)) && this.readOwn(base, others, signal);
+      await this.readOwn(base, tips.slice(0, half), signal);
+      return this.readOwn(base, tips.slice(half), signal);
     }
     if (typeof own === "number") {
       for (const tip of tips) this.partings.set(tip, Number.NaN);
@@ -193,13 +215,12 @@ export class BranchDivergences {
       const leftTo = [...tips, ...own.flatMap(({ parents }) => parents)];
       const ends = unique([base, ...leftTo.filter((id) => !this.commits.has(id))]);
       const commits = await this.pool.getCommits(ends, signal);
-      if (commits.size < ends.length) return false;
+      if (commits.size < ends.length) return;
       for (const [id, commit] of commits) this.partings.set(id, commitTimestamp(commit));
       if (this.landmark === base) this.landmarkTime = this.partings.get(base) ?? this.landmarkTime;
       this.hasNewPartings = true;
     }
     for (const tip of tips) this.asked.add(tip);
-    return true;
   }
 
   /**

@@ -8,6 +8,7 @@ import { GitHost } from "../../../world/git-host";
 import { BranchDivergences } from "./branch-divergences";
 import { GitServerPool } from "./git-server-pool";
 import { compareToShow } from "./history-queries";
+import { isConcluded } from "./pool-state";
 
 let folder: string;
 let host: GitHost;
@@ -59,8 +60,8 @@ async function compareWithGit(repository: string, base: string, tip: string) {
 
 const { signal } = new AbortController();
 let pool: GitServerPool;
-const open = (name: string) => {
-  pool = new GitServerPool({ cloneUrls: [`http://localhost:${door.port}/${name}`] });
+const open = (...names: string[]) => {
+  pool = new GitServerPool({ cloneUrls: names.map((name) => `http://localhost:${door.port}/${name}`) });
 };
 afterEach(() => {
   pool.dispose();
@@ -77,6 +78,7 @@ test.each([1, 2, 3, 4, 6])(
     // Such a server sends files along, and refuses what no branch stands at.
     host.conduct.hasDefaultSettings = seed === 3;
     const divergences = new BranchDivergences({
+      getState: () => pool.getState(),
       getCommits: (ids) => pool.getCommits(ids),
       getCommitsBeyond: (from, others, most) =>
         pool.getCommitsBeyond(from, others, isShort ? most : Math.min(most, 90)),
@@ -99,6 +101,21 @@ test.each([1, 2, 3, 4, 6])(
   },
 );
 
+test("counts branches of which each server lacks some", async () => {
+  const { repository, tips } = await makeHistory(5);
+  const base = await git(repository, ["rev-parse", "c299"]);
+  const names = ["some.git", "others.git"];
+  for (const [index, name] of names.entries()) {
+    const listed = [base, ...tips.filter((_, i) => i % 2 === index)].map((id) => `${id}:refs/heads/${id}`);
+    await git(await host.repository(name), ["fetch", "-q", repository, ...listed]);
+  }
+  open(...names);
+  pool.subscribe(() => {});
+  await expect.poll(() => isConcluded(pool.getState())).toBe(true);
+  const found = await new BranchDivergences(pool).measure(base, tips, signal);
+  expect([...(found?.keys() ?? [])].sort()).toEqual(tips.toSorted());
+});
+
 test("counts all the same with a newest commit that is dated 1970, and once people come back who left meanwhile", async () => {
   const repository = await host.repository("misdated.git");
   const commit = (branch: string, mark: number, parent: number, time = 1_400_000_000 + 1000 * mark) =>
@@ -115,6 +132,7 @@ test("counts all the same with a newest commit that is dated 1970, and once peop
   const leaving = new AbortController();
   let questions = 0;
   const divergences = new BranchDivergences({
+    getState: () => pool.getState(),
     getCommits: (ids, signal) => {
       if (++questions === 2) leaving.abort();
       return pool.getCommits(ids, signal);

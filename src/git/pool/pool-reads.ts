@@ -420,17 +420,20 @@ export class PoolReads {
 
   /**
    * All commits that the tips lead to and the others don't, as one server tells; or only how many, when there are more
-   * than `mostCommits`. Undefined when no server can tell.
+   * than `mostCommits`. Undefined when no server can tell. Where one server's word isn't enough, others are asked until one
+   * gives an answer that `counts`.
    */
   getCommitsBeyond(
     tips: readonly string[],
     others: readonly string[],
     mostCommits: number,
     signal?: AbortSignal,
+    counts: (answer: CommitsOrCount) => boolean = () => true,
   ): Promise<CommitsOrCount | undefined> {
-    return this.withFallback(signal, (server, readSignal) =>
-      readCommitsBeyond(server, tips, others, mostCommits, readSignal),
-    );
+    return this.withFallback(signal, async (server, readSignal) => {
+      const answer = await readCommitsBeyond(server, tips, others, mostCommits, readSignal);
+      return answer !== undefined && counts(answer) ? answer : undefined;
+    });
   }
 
   /** Those of the commits that some server has now, whatever the device keeps. */
