@@ -5,6 +5,7 @@ import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import type * as LocalEventCache from "@/device/local-event-cache";
 import { relayCurationModeSetting } from "@/device/settings";
 import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
+import { hurryTimers } from "@/lib/test-clock";
 import { person } from "../../world/people";
 import { loadCompiledSignatureCheck } from "./compiled-signature-check";
 import { eventStore } from "./event-store";
@@ -49,6 +50,7 @@ beforeEach(() => relayCurationModeSetting.next("repo"));
 afterEach(() => stop());
 
 it("finds the items of a repository and what happened to them, also on relays that join later", async () => {
+  hurryTimers();
   const [known, mentioned] = [issue(garden), issue(garden, "mention")];
   const closing = close(known);
   const deletion = ada.sign({ kind: 5, tags: [["e", closing.id]] });
@@ -62,7 +64,7 @@ it("finds the items of a repository and what happened to them, also on relays th
   await expect.poll(() => seen).toEqual([closing.id]);
   second.relay.stored.keepDeleted = true;
   second.relay.stored.add(deletion);
-  await expect.poll(() => eventStore.hasEvent(closing.id), { timeout: 5000 }).toBe(false);
+  await expect.poll(() => eventStore.hasEvent(closing.id)).toBe(false);
 });
 
 it("asks a relay once for what was said about an item, however many follow it there", async () => {
@@ -81,6 +83,7 @@ it("asks a relay once for what was said about an item, however many follow it th
 });
 
 it("shows all older issues of a maintainer who was found while the relay was away", async () => {
+  hurryTimers();
   const [ours, theirs] = [issue(garden), issue(fork)];
   const relay = await startRelay(ours, theirs);
   const coordinates = new BehaviorSubject([garden]);
@@ -94,7 +97,7 @@ it("shows all older issues of a maintainer who was found while the relay was awa
   relay.relay.stored.add(missed);
   relay.relay.down = false;
   const both = () => [missed, theirs].every(({ id }) => eventStore.hasEvent(id));
-  await expect.poll(both, { timeout: 8000 }).toBe(true);
+  await expect.poll(both).toBe(true);
 });
 
 it("finds all items and all that was said about them, though the relay gives them out in pages", async () => {

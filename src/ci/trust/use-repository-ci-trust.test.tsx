@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { buildCiRuns } from "@/events/ci/ci-run-groups";
+import { hurryTimers } from "@/lib/test-clock";
 import { eventStore } from "@/nostr/event-store";
 import { startRelay, type TestRelay } from "@/nostr/test-relays";
 import { type Person, person } from "../../../world/people";
@@ -81,6 +82,7 @@ it("doesn't judge while a relay of the repository can't be reached", async () =>
 });
 
 it("goes on warning while a stranger signs with one new key after another", async () => {
+  hurryTimers(2.5); // a key with each step
   const repo = announceRepository([relay.url]);
   Object.assign(relay.relay.conduct, { maxSubscriptions: 15, endOfStoredAfter: 200 });
   const results = Array.from({ length: 50 }, (_, i) =>
@@ -101,6 +103,7 @@ it("goes on warning while a stranger signs with one new key after another", asyn
 });
 
 it("tells strangers from others while one of them names one invented request after another", async () => {
+  hurryTimers();
   const repo = announceRepository([relay.url]);
   const silent = await startRelay();
   silent.relay.conduct.endOfStoredAfter = "never";
@@ -129,9 +132,7 @@ it("tells strangers from others while one of them names one invented request aft
     rerender(runsNow());
     return Object.values(shownOf).map((labels) => [...labels].at(-1));
   };
-  await expect
-    .poll(shown, { interval: 500, timeout: 12_000 })
-    .toEqual(["Maintainer-directed", "No known context"]);
+  await expect.poll(shown).toEqual(["Maintainer-directed", "No known context"]);
   expect(shownOf[loom.pubkey]).not.toContain("No known context");
   expect(shownOf[mallory.pubkey]).not.toContain("Maintainer-directed");
-}, 15_000);
+});

@@ -9,6 +9,7 @@ import { GitServerPool } from "@/git/pool/git-server-pool";
 import { comparedCommit } from "@/git/pool/history-queries";
 import { isConcluded } from "@/git/pool/pool-state";
 import { encodePktLine, FLUSH } from "@/git/wire/pkt-lines";
+import { slicesOf } from "@/lib/slices";
 import { measureBranch } from "./use-branch-divergence";
 
 vi.setConfig({ testTimeout: 60_000 });
@@ -152,14 +153,23 @@ async function makeCase(seed: number) {
 
 afterAll(() => vi.unstubAllGlobals());
 
+const CASES = 250;
+const AT_ONCE = 10;
+
 test("whatever servers say, nothing is called signed, ahead, missing, merged or orphaned that isn't", async () => {
-  for (let seed = 1; seed <= 250; seed++) {
-    const { roll, objects, signed, tagId, servers } = await makeCase(seed);
-    vi.stubGlobal("fetch", async (url: string, init?: RequestInit) => {
-      const server = servers[Number(/server(\d)/.exec(url)?.[1])];
-      if (!server || (server.isFlaky && roll() < 0.3)) return new Response("busy", { status: 503 });
-      return answer(objects, server, url, String(init?.body));
-    });
+  const cases = new Map<string, Awaited<ReturnType<typeof makeCase>>>();
+  vi.stubGlobal("fetch", async (url: string, init?: RequestInit) => {
+    const [, position, seed = ""] = /server(\d)\/(\d+)/.exec(url) ?? [];
+    const made = cases.get(seed);
+    const server = made?.servers[Number(position)];
+    if (!server || (server.isFlaky && made.roll() < 0.3)) return new Response("busy", { status: 503 });
+    return answer(made.objects, server, url, String(init?.body));
+  });
+
+  async function check(seed: number) {
+    const made = await makeCase(seed);
+    cases.set(`${seed}`, made);
+    const { objects, signed, tagId, servers } = made;
     const pool = new GitServerPool({ cloneUrls: servers.map((_, i) => `http://server${i}/${seed}.git`) });
     const refs = [...signed].map(([name, id]) => ({ name, commitId: name === "refs/tags/v1" ? tagId : id }));
     pool.setAuthoritativeStateEvent({ refs, headRef: "refs/heads/main", createdAt: 0 });
@@ -207,4 +217,6 @@ test("whatever servers say, nothing is called signed, ahead, missing, merged or 
     expect(answers, `seed ${seed}`).toContainEqual(told?.get(dev ?? ""));
     pool.dispose();
   }
+  const seeds = Array.from({ length: CASES }, (_, index) => index + 1);
+  for (const some of slicesOf(seeds, AT_ONCE)) await Promise.all(some.map(check));
 });

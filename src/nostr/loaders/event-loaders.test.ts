@@ -8,6 +8,7 @@ import {
 } from "@/device/private-repository-registry";
 import { extraRelaysSetting } from "@/device/settings";
 import { repoCoordinate } from "@/events/coordinates";
+import { hurryTimers } from "@/lib/test-clock";
 import { person } from "../../../world/people";
 import { eventStore } from "../event-store";
 import { startRelay, type TestRelay } from "../test-relays";
@@ -92,6 +93,7 @@ it("visits relays that only texts name a few at a time, when nobody else has the
 });
 
 it("lets nobody wait behind dozens of silent relays that another text names", async () => {
+  hurryTimers();
   const silent = await startRelay();
   silent.relay.conduct.endOfStoredAfter = "never";
   for (let i = 0; i < 60; i++)
@@ -105,10 +107,11 @@ it("lets nobody wait behind dozens of silent relays that another text names", as
   eventLoader({ id: note.id, relays: [url] }).subscribe();
   eventLoader({ kind: 30023, pubkey: ada.pubkey, identifier: "guide", relays: [url] }).subscribe();
   const areFound = () => [note, article].every(({ id }) => eventStore.hasEvent(id));
-  await expect.poll(areFound, { timeout: 8000 }).toBe(true);
+  await expect.poll(areFound).toBe(true);
 });
 
 it("loads no announcement of which it isn't known whether it is private, nor ever a private one", async () => {
+  hurryTimers();
   const cleo = person("cleo");
   const release = ["open", "secret"].map((name) => holdBack(repoCoordinate(cleo.pubkey, name)));
   for (const identifier of ["open", "secret"]) {
@@ -120,14 +123,13 @@ it("loads no announcement of which it isn't known whether it is private, nor eve
 
   markPrivateCoordinate(repoCoordinate(cleo.pubkey, "secret"));
   for (const end of release) end();
-  await expect
-    .poll(() => eventStore.hasReplaceable(30617, cleo.pubkey, "open"), { timeout: 3000 })
-    .toBe(true);
+  await expect.poll(() => eventStore.hasReplaceable(30617, cleo.pubkey, "open")).toBe(true);
   expect(relay.relay.heard("secret")).toBe(false);
   clearPrivateRegistry();
 });
 
 it("waits three seconds for someone's relay list, and no longer", async () => {
+  hurryTimers();
   const [dora, eve] = [person("dora"), person("eve")];
   const urls = ["wss://In.example/", "wss://out.example", "wss://both.example"];
   relay.relay.publish(

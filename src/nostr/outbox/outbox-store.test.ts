@@ -34,6 +34,8 @@ async function openPage(groups: Record<string, string[] | Promise<string[]>>) {
     otherWindows$,
     tellOtherWindows,
   });
+  const findSend = (url: string) => sent.find((one) => one.url === url && one.answer.observed);
+  const reply = (url: string, answer: Answer) => findSend(url)?.answer.next(answer);
   return {
     outbox,
     online$,
@@ -46,9 +48,11 @@ async function openPage(groups: Record<string, string[] | Promise<string[]>>) {
       await outbox.publish(event, groupIds);
       await vi.waitUntil(() => outbox.items$.value.every((item) => !item.resolving));
     },
+    reply,
+    /** Done when the item shows it. */
     async answer(url: string, answer: Answer) {
-      const send = sent.find((one) => one.url === url && one.answer.observed);
-      send?.answer.next(answer);
+      await vi.waitUntil(() => findSend(url));
+      reply(url, answer);
       await vi.waitFor(() => expect(rowOf(outbox.items$.value, url)?.attempts.at(-1)?.ok).toBe(answer.ok));
     },
   };
@@ -159,9 +163,7 @@ test("the next visit sends what is due, waits for what is not, and lets old item
   const last = await openPage(groups);
   const started = last.outbox.start();
   await vi.waitFor(() => expect(last.sentTo().sort()).toEqual([B, C]));
-  await Promise.all(
-    [last.answer(B, { ok: true }), last.answer(C, { ok: true })].map((done) => done.catch(() => {})),
-  );
+  for (const url of [B, C]) last.reply(url, { ok: true });
   await started;
   expect(last.outbox.items$.value).toEqual([]);
 });

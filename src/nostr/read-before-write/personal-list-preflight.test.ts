@@ -4,6 +4,7 @@ import { type Person, person } from "@/../world/people";
 import { addEventsToLocalCache } from "@/device/local-event-cache";
 import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { unixNow } from "@/lib/newest-first";
+import { hurryTimers } from "@/lib/test-clock";
 import { eventStore } from "../event-store";
 import { relayPool } from "../relay-pool";
 import { startRelay, type TestRelay } from "../test-relays";
@@ -65,6 +66,7 @@ it("doesn't take the word of relays that are listed too far down to be sent ever
 });
 
 it("knows a list that was signed long ago and delivered only while the connection was lost", async () => {
+  hurryTimers();
   const signedAgo = (minutes: number, kind: number, content = "") =>
     ada.sign({ kind, created_at: unixNow() - 60 * minutes, content });
   const [old, fromPhone] = [signedAgo(120, 3, "old"), signedAgo(60, 3, "from the phone")];
@@ -92,6 +94,7 @@ it("lets two rewrites of one list follow each other, and starts from what anothe
 });
 
 it("looks for a deletion of the list before it takes it up again", async () => {
+  hurryTimers();
   const pins = ada.sign({ kind: 10617, content: "pins" });
   outboxes[0]?.relay.publish(pins);
   signIn();
@@ -120,6 +123,7 @@ it("lets somebody without a relay list begin one, once two lookup relays know of
 });
 
 it("lets somebody whose own relays are gone name others, and change nothing else until then", async () => {
+  hurryTimers();
   const lookups = [await startRelay(), await startRelay()];
   lookupRelaysSetting.next(lookups.map(({ url }) => url));
   const latest = ada.sign({ kind: 10002, created_at: unixNow() + 1, tags: [["r", outboxes[0]?.url ?? ""]] });
@@ -129,7 +133,7 @@ it("lets somebody whose own relays are gone name others, and change nothing else
   const [relayList, follows] = [rewrite(10002, {}, async (current) => current?.id), rewrite(3)];
   await expect(follows.result).rejects.toThrow("outbox relay(s) have current query coverage");
   expect(await relayList.result).toBe(latest.id);
-}, 10_000);
+});
 
 it("writes nothing for an account that is no longer the active one", async () => {
   let active = true;

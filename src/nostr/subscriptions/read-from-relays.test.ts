@@ -1,9 +1,10 @@
 import "fake-indexeddb/auto";
 import { EventStore } from "applesauce-core/event-store";
 import { BehaviorSubject, Subject } from "rxjs";
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { addEventsToLocalCache } from "@/device/local-event-cache";
 import { unixNow } from "@/lib/newest-first";
+import { hurryTimers } from "@/lib/test-clock";
 import { person } from "../../../world/people";
 import { startPool, startRelay } from "../test-relays";
 import type { AdditiveFilterChunk } from "./filter-chunks";
@@ -24,6 +25,7 @@ function read(urls: string[], options?: ReadOptions) {
 }
 
 it("tells nothing there from nobody who could tell", async () => {
+  hurryTimers();
   const [empty, refusing, silent] = [await startRelay(), await startRelay(), await startRelay()];
   refusing.relay.conduct.refuseRequest = () => "rate-limited: slow down";
   silent.relay.conduct.endOfStoredAfter = "never";
@@ -33,7 +35,7 @@ it("tells nothing there from nobody who could tell", async () => {
   const answered = read([refusing.url, empty.url]);
   await expect.poll(() => answered.readings).toEqual(["loading", "partly"]);
   await expect.poll(() => refused.readings).toEqual(["loading", "unread"]);
-  await expect.poll(() => unanswered.readings, { timeout: 8000 }).toEqual(["loading", "unread"]);
+  await expect.poll(() => unanswered.readings).toEqual(["loading", "unread"]);
 
   silent.relay.conduct.endOfStoredAfter = 0;
   silent.relay.publish(ada.sign({ kind: 1, content: "Here" }));
@@ -41,24 +43,18 @@ it("tells nothing there from nobody who could tell", async () => {
   await expect.poll(() => unanswered.readings).toEqual(["loading", "unread", "loading", "read"]);
   expect(unanswered.store.getByFilters(notes)).toHaveLength(1);
   expect(answered.readings).toEqual(["loading", "partly", "loading", "partly"]);
-}, 15_000);
+});
 
 it("goes on asking a relay that gives nothing for a long time", async () => {
-  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  hurryTimers(50);
   const relay = await startRelay(note(1));
   relay.relay.conduct.refuseRequest = () => "error: starting up";
   const { store, readings } = read([relay.url]);
-  const afterAWhile = <T>(look: () => T) =>
-    expect.poll(() => {
-      vi.advanceTimersByTime(1000);
-      return look();
-    });
-  await afterAWhile(() => relay.requests().length).toBeGreaterThan(5);
+  await expect.poll(() => relay.requests().length).toBeGreaterThan(5);
   relay.relay.conduct.refuseRequest = undefined;
-  await afterAWhile(() => readings.at(-1)).toBe("read");
+  await expect.poll(() => readings.at(-1)).toBe("read");
   expect(store.getByFilters(notes)).toHaveLength(1);
-  vi.useRealTimers();
-}, 15_000);
+});
 
 it("goes on listening, and doesn't take half a history for the whole one", async () => {
   const relay = await startRelay(...Array.from({ length: 30 }, (_, age) => note(age)));

@@ -2,6 +2,7 @@ import "fake-indexeddb/auto";
 import type { NostrEvent } from "nostr-tools/pure";
 import { BehaviorSubject, lastValueFrom, NEVER, of, takeWhile, throwError } from "rxjs";
 import { expect, it } from "vitest";
+import { hurryTimers } from "@/lib/test-clock";
 import { eventStore } from "@/nostr/event-store";
 import { startPool, startRelay } from "@/nostr/test-relays";
 import { person } from "../../../world/people";
@@ -87,6 +88,7 @@ it("believes deletion requests only of the author, and requests to vanish only f
 });
 
 it("says of each relay why it gave nothing, and asks the fallbacks even if no first group has any relay", async () => {
+  hurryTimers();
   const { target } = announce();
   const [silent, refusing] = [await startRelay(), await startRelay()];
   silent.relay.conduct.endOfStoredAfter = "never";
@@ -106,7 +108,7 @@ it("says of each relay why it gave nothing, and asks the fallbacks even if no fi
     [refusing.url]: "refused",
     [DEAD]: "lost",
   });
-}, 15_000);
+});
 
 it("goes on asking a relay that was away, after it was time to say so", async () => {
   const { target, event } = announce();
