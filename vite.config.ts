@@ -4,6 +4,7 @@ import { fileURLToPath } from "node:url";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import type { Plugin } from "vite";
+import { defaultClientConditions } from "vite";
 import { defineConfig } from "vitest/config";
 import { codeFiles, preloadByAddress } from "./tools/code-files.ts";
 
@@ -42,7 +43,7 @@ function notFoundDocument(): Plugin {
   };
 }
 
-export default defineConfig(({ mode }) => ({
+export default defineConfig(({ command, mode }) => ({
   plugins: [
     mode === "world" && worldServices(),
     react(),
@@ -51,14 +52,23 @@ export default defineConfig(({ mode }) => ({
     notFoundDocument(),
   ],
   resolve: {
+    // RxJS comes for browsers without classes, too, and Vite would take that.
+    ...(command === "build" && { conditions: ["es2015", ...defaultClientConditions] }),
     alias: [
       { find: "@", replacement: at("./src") },
       { find: /^nostr-tools$/, replacement: at("./tools/nostr-tools-in-use.ts") },
+      { find: /^debug$/, replacement: at("./tools/no-debug-log.ts") },
       // Its way for browsers needs a document, which the worker that reads Markdown has not.
       {
         find: /^decode-named-character-reference$/,
         replacement: at("./node_modules/decode-named-character-reference/index.js"),
       },
+      // Three libraries bring the same code along, each its own copy.
+      {
+        find: /^@noble\/hashes\/(\w+)$/,
+        replacement: at("./node_modules/@noble/curves/node_modules/@noble/hashes/esm/$1.js"),
+      },
+      { find: /^@scure\/base$/, replacement: at("./node_modules/@scure/base/index.js") },
     ],
   },
   define: {
