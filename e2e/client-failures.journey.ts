@@ -1,3 +1,4 @@
+import type { Route } from "playwright-core";
 import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { copied, eventually, type Journeys } from "./journey";
@@ -46,6 +47,19 @@ export const journeys: Journeys = {
     await failure.waitFor();
     await page.goBack();
     await directory.waitFor();
+  },
+
+  "on a slow line a page says that it is being fetched": async ({ visitor }) => {
+    const page = await visitor();
+    await page.goto("/");
+    const held: Route[] = [];
+    await page.route("**/assets/settings-page-*.js", (route) => {
+      held.push(route);
+    });
+    await page.getByRole("banner").getByRole("link", { name: "Settings" }).click();
+    await page.getByRole("main").getByRole("status").getByText("Loading…").waitFor();
+    for (const route of held) await route.continue();
+    await page.getByRole("heading", { name: "Settings", level: 1 }).waitFor();
   },
 
   "a client that can't be fetched is tried once more, and then says so, also where storage is refused":

@@ -23,6 +23,10 @@ const laterPages = {
 /** The code that an address shows first, by the modules that begin it; of all patterns that fit. */
 const firstShown: readonly [address: RegExp, modules: readonly string[]][] = [
   [/^\/(landing)?$/, [landingPage]],
+  [
+    /^\/npub1[^/]+$/,
+    ["src/discovery/identifier-router/nip19-page.tsx", "src/discovery/profile/user-profile-page.tsx"],
+  ],
   [/^\/[^/]+\/./, ["src/app/repository-frame/repo-layout.tsx", "src/markdown/markdown-content.tsx"]],
   [/^\/[^/]+(\/[^/]+){1,2}$|\/tree\//, ["src/code/files/code-page.tsx"]],
   [/\/commits(\/|$)/, ["src/code/history/commits-page.tsx"]],

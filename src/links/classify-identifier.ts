@@ -6,7 +6,7 @@ import { isHex64, withoutNostrScheme } from "@/lib/identifier-patterns";
 import { isNip05Address, normalizeNip05 } from "./person-identifier";
 
 /** What a pasted identifier names. */
-type IdentifiedThing =
+export type IdentifiedThing =
   | { type: "repository" | "address"; pointer: AddressPointer }
   | { type: "event"; id: string; relays: readonly string[]; author?: string | undefined }
   | { type: "person"; pubkey: string; relays: readonly string[] }

@@ -1,8 +1,9 @@
-import { createRoutesFromElements, Route, useLocation, useRoutes } from "react-router";
+import { createRoutesFromElements, matchPath, Route, useLocation, useRoutes } from "react-router";
 import { isSomebodyRemembered } from "@/identity/accounts/saved-accounts";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { parseRepositoryPath } from "@/links/repository-path";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
+import { LoadingMessage } from "@/ui/loading-message";
 import { DOCS_REDIRECTS, DocsMovedPage } from "./docs-redirects";
 import { preloadRepositoryPage, RepoLayoutRoute } from "./lazy-repository-pages";
 import { legacyDestination } from "./legacy-paths";
@@ -45,7 +46,7 @@ function HomeRoute() {
 
 function LazyPage({ part }: { part: LazyPart<object> }) {
   const Page = useLazyPart(part);
-  return Page ? <Page /> : <div className="min-h-dvh" />;
+  return Page ? <Page /> : <LoadingMessage message="Loading…" />;
 }
 
 /** What has no row of its own names a repository, perhaps in the form of an earlier version. */
@@ -64,6 +65,7 @@ export async function preloadPage(pathname: string, eventsTaken: Promise<unknown
   else if (pathname === "/" || pathname === "/landing") await landingPage.load();
   else if (pathname === "/search") await directoryPage.load();
   else if (parseRepositoryPath(pathname)) await preloadRepositoryPage(pathname, eventsTaken);
+  else if (matchPath("/:nip19", pathname)) await identifierPage.load();
 }
 
 const ROUTES = createRoutesFromElements(

@@ -5,17 +5,23 @@ import { RetryControls } from "@/ui/feedback/retry-controls";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { LoadingMessage } from "@/ui/loading-message";
 import { NotFoundPage } from "@/ui/not-found-page";
-import { AddressRouter, EventRouter } from "./event-router";
-import { RepositoryRedirect } from "./repository-redirects";
+import type { NamedEvent } from "./named-event-page";
 
-/** Most identifiers lead on to other pages, which don't need its code. */
+// Neither needs the code of the other.
 const profilePage = new LazyPart(
   async () => (await import("@/discovery/profile/user-profile-page")).UserProfilePage,
 );
 
+const namedEventPage = new LazyPart(async () => (await import("./named-event-page")).NamedEventPage);
+
 function ProfilePage({ pubkey }: { pubkey: string }) {
   const Page = useLazyPart(profilePage);
-  return Page ? <Page key={pubkey} pubkey={pubkey} /> : <div className="min-h-dvh" />;
+  return Page ? <Page key={pubkey} pubkey={pubkey} /> : <LoadingMessage message="Loading…" />;
+}
+
+function NamedEventRoute({ named }: { named: NamedEvent }) {
+  const Page = useLazyPart(namedEventPage);
+  return Page ? <Page named={named} /> : <LoadingMessage message="Loading…" />;
 }
 
 /** Any identifier pasted after the address of the site leads to what it names. */
@@ -23,14 +29,10 @@ export function Nip19Page() {
   const { nip19 = "" } = useParams();
   const thing = classifyIdentifier(nip19);
   switch (thing?.type) {
-    case "repository": {
-      const { pubkey, identifier, relays = [] } = thing.pointer;
-      return <RepositoryRedirect pubkey={pubkey} identifier={identifier} relays={relays} subPath="" />;
-    }
+    case "repository":
     case "event":
-      return <EventRouter eventId={thing.id} hintRelays={thing.relays} authorPubkey={thing.author} />;
     case "address":
-      return <AddressRouter pointer={thing.pointer} />;
+      return <NamedEventRoute named={thing} />;
     case "person":
       return <ProfilePage pubkey={thing.pubkey} />;
     case "name":
