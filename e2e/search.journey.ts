@@ -109,12 +109,14 @@ export const journeys: Journeys = {
     const left = await place();
     await rows.last().getByRole("link").first().click();
     await page.getByRole("link", { name: "README.md" }).waitFor();
-    await page.goBack();
-    await rows.last().waitFor();
-    assert.ok(
-      left > 2000 && Math.abs((await place()) - left) < 100,
-      `left at ${left}, now at ${await place()}`,
-    );
+    for (const comeBack of [() => page.goBack(), () => page.reload()]) {
+      await comeBack();
+      await rows.last().waitFor();
+      await eventually(async () => {
+        const at = await place();
+        assert.ok(left > 2000 && Math.abs(at - left) < 100, `left at ${left}, now at ${at}`);
+      });
+    }
   },
 
   "a secret key that is pasted into the search goes nowhere": async ({ world, visitor }) => {

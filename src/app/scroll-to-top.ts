@@ -15,10 +15,8 @@ export function ScrollToTopOnNavigate(): null {
   useEffect(() => {
     const previous = previousPath.current;
     previousPath.current = pathname;
-    if (hash !== "" || previous === pathname) return;
-    if (previous === undefined || scrollKeyForPath(previous) !== scrollKeyForPath(pathname)) {
-      window.scrollTo(0, 0);
-    }
+    if (hash !== "" || previous === undefined) return;
+    if (scrollKeyForPath(previous) !== scrollKeyForPath(pathname)) window.scrollTo(0, 0);
   }, [pathname, hash]);
   return null;
 }
