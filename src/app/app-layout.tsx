@@ -1,5 +1,5 @@
 import { use$ } from "applesauce-react/hooks/use-$";
-import { BrowserRouter, createPath, useLocation } from "react-router";
+import { BrowserRouter, createPath, Link, useLocation } from "react-router";
 import { pendingChanges } from "@/admin/membership/pending-changes";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { ErrorBoundary } from "./error-boundary";
@@ -29,6 +29,20 @@ function MembershipChanges() {
   return use$(pendingChanges).length > 0 && <ChangeFollower />;
 }
 
+/** When it fails, a link home takes its place until people go elsewhere, and the page below stays. */
+function Header() {
+  const wayHome = (
+    <header className="border-b px-4 py-3">
+      <Link to="/">Brambleport</Link>
+    </header>
+  );
+  return (
+    <ErrorBoundary address={createPath(useLocation())} fallback={wayHome}>
+      <SiteHeader />
+    </ErrorBoundary>
+  );
+}
+
 /** When it fails, header and footer still lead elsewhere, and so does the way back. */
 function Page() {
   return (
@@ -53,7 +67,7 @@ export function AppLayout() {
       <ScrollToTopOnNavigate />
       <RepoLayoutPrefetcher />
       <MembershipChanges />
-      <SiteHeader />
+      <Header />
       <Page />
       <SiteFooter />
     </BrowserRouter>

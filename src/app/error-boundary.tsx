@@ -5,7 +5,7 @@ import { isChunkLoadError, reloadOncePerBuild } from "./reload-after-deploy";
 
 interface ErrorBoundaryProps {
   children: ReactNode;
-  /** Shown in place of the error page. */
+  /** Shown in place of the error page, and of the empty one. */
   fallback?: ReactNode;
   /** Where people are: what failed at one address is over at the next one. */
   address?: string;
@@ -46,8 +46,9 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
   override render(): ReactNode {
     const { state } = this;
     if (state.stage === "fine") return this.props.children;
+    if (this.props.fallback !== undefined) return this.props.fallback;
     if (state.stage === "caught") return <main className="min-h-dvh" />;
-    return this.props.fallback ?? <ErrorPage error={state.error} onReset={this.handleReset} />;
+    return <ErrorPage error={state.error} onReset={this.handleReset} />;
   }
 }
 
