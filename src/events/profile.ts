@@ -1,5 +1,6 @@
 import { getOrComputeCachedValue } from "applesauce-core/helpers/cache";
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { readableName } from "@/lib/readable-name";
 import { isHttpUrl } from "@/lib/safe-url";
 
 const NAME_FIELDS = ["name", "display_name", "displayName", "username"] as const;
@@ -7,8 +8,6 @@ const TEXT_FIELDS = ["about", "website", "nip05", "lud06", "lud16"] as const;
 
 /** Names stand among other texts. These signs would break lines there, or turn what follows them around. */
 const SIGNS_THAT_REACH_OUT = /[\p{Cc}\u2028\u2029\u202a-\u202e\u2066-\u2069]+/gu;
-/** A name of blanks and signs without any shape would leave nothing to read or to press. */
-const VISIBLE_SIGN = /[^\p{Default_Ignorable_Code_Point}\p{Z}\p{C}\u2800]/u;
 
 /** What someone says of themselves. Only texts are taken over, and web addresses where pictures are named. */
 export type Profile = Partial<
@@ -39,8 +38,8 @@ function parseProfile(content: string): Profile | undefined {
   };
   const profile: Profile = {};
   for (const field of NAME_FIELDS) {
-    const name = textOf(field)?.replace(SIGNS_THAT_REACH_OUT, " ").trim();
-    if (name && VISIBLE_SIGN.test(name)) profile[field] = name;
+    const name = readableName(textOf(field)?.replace(SIGNS_THAT_REACH_OUT, " ") ?? "");
+    if (name) profile[field] = name;
   }
   for (const field of TEXT_FIELDS) {
     const text = textOf(field);

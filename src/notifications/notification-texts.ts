@@ -20,8 +20,8 @@ import { tagValue } from "@/events/tag-values";
 import { beginningOf } from "@/lib/excerpt";
 import { newestEventOf } from "@/lib/newest-first";
 import { formatCompactNumber } from "@/lib/number-text";
+import { readableName } from "@/lib/readable-name";
 import { unique } from "@/lib/sets";
-import { withoutTurningSigns } from "@/lib/turning-signs";
 import { eventAnchorId, toNevent } from "@/links/event-reference";
 import { privateRelaysOf } from "@/nostr/where-to-ask";
 import { notificationActor } from "./model/notification-events";
@@ -56,8 +56,9 @@ function withRoot(root: NostrEvent | undefined, { events }: NotificationItem): r
 }
 
 export function notificationTitle(root: NostrEvent | undefined, item: NotificationItem): string | undefined {
-  const title = withRoot(root, item).map(ownTitle).find(Boolean);
-  return title && withoutTurningSigns(title);
+  return withRoot(root, item)
+    .map((event) => readableName(ownTitle(event) ?? ""))
+    .find(Boolean);
 }
 
 /** For a thread whose title nobody can tell. */

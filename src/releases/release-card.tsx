@@ -73,7 +73,11 @@ export function ReleaseCard({
               )}
             </Heading>
             {isLatest && <Badge className="bg-open-soft text-open">Latest</Badge>}
-            {release.channel !== "main" && <Badge variant="outline">{release.channel}</Badge>}
+            {release.channel !== "main" && (
+              <Badge variant="outline">
+                <Name>{release.channel}</Name>
+              </Badge>
+            )}
           </div>
           <ReleaseByline release={release} source={application && builtFrom(application)} gitTags={gitTags} />
         </div>

@@ -1,5 +1,5 @@
 import { beginningOf } from "@/lib/excerpt";
-import { withoutTurningSigns } from "@/lib/turning-signs";
+import { readableName } from "@/lib/readable-name";
 
 type PageHeadProps = {
   title: string;
@@ -23,7 +23,7 @@ export function PageHead({
   image,
   imageText,
 }: PageHeadProps) {
-  const shownTitle = beginningOf(withoutTurningSigns(title), LONGEST_TITLE);
+  const shownTitle = beginningOf(readableName(title), LONGEST_TITLE);
   const fullTitle = bare ? shownTitle : `${shownTitle} - tavrel`;
   const description = wholeDescription && beginningOf(wholeDescription, LONGEST_DESCRIPTION);
   return (

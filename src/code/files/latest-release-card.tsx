@@ -4,6 +4,7 @@ import { formatRelativeTime, unixToIsoTimestamp } from "@/lib/time-text";
 import { withVersionPrefix } from "@/lib/version-order";
 import { useReleaseSummary, useRepoContext } from "@/repo/repo-context";
 import { Badge } from "@/ui/controls/badge";
+import { Name } from "@/ui/name";
 
 /** The newest release of the repository's software, if it has any. */
 export function LatestReleaseCard() {
@@ -36,7 +37,9 @@ export function LatestReleaseCard() {
           {release.channel === "main" ? (
             <Badge className="bg-open-soft text-open">Latest</Badge>
           ) : (
-            <Badge variant="outline">{release.channel}</Badge>
+            <Badge variant="outline">
+              <Name>{release.channel}</Name>
+            </Badge>
           )}
         </span>
         <span className="mt-0.5 block pl-6 text-sm text-muted">

@@ -17,7 +17,7 @@ import { getPatchTitle } from "@/events/items/patch-message";
 import { isStatusEvent } from "@/events/items/status-event";
 import { tagValue } from "@/events/tag-values";
 import { excerptOf, firstWords } from "@/lib/excerpt";
-import { withoutTurningSigns } from "@/lib/turning-signs";
+import { readableName } from "@/lib/readable-name";
 
 export const GIT_ACTIVITY_KINDS: readonly number[] = [
   ...GIT_ROOT_KINDS,
@@ -52,7 +52,7 @@ export function activityRootKind(event: NostrEvent): number | undefined {
 
 export function activityTitle(event: NostrEvent): string {
   if (event.kind === PATCH_KIND) return getPatchTitle(event);
-  const subject = withoutTurningSigns(tagValue(event, "subject") ?? "");
+  const subject = readableName(tagValue(event, "subject") ?? "");
   if (subject) return subject;
   return isRemark(event)
     ? excerptOf(firstWords(event.content.split("\n", 1)[0] ?? "")) || "(empty)"

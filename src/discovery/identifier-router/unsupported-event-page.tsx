@@ -6,7 +6,7 @@ import { isPrivateEvent } from "@/device/private-repository-registry";
 import { GIT_ROOT_KINDS, ISSUE_KIND, PATCH_KIND, PR_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
 import { UserLink } from "@/identity/people/user-link";
-import { withoutTurningSigns } from "@/lib/turning-signs";
+import { readableName } from "@/lib/readable-name";
 import { encodableRelays } from "@/links/event-reference";
 import { NoteContent } from "@/markdown/note-content";
 import { Badge } from "@/ui/controls/badge";
@@ -45,7 +45,7 @@ export function UnsupportedEventPage({ event, relayHints }: UnsupportedEventPage
   const { id, kind, pubkey, created_at } = event;
   const content = event.content.trim();
   const isItem = GIT_ROOT_KINDS.includes(kind);
-  const subject = isItem && withoutTurningSigns(tagValue(event, "subject") ?? "");
+  const subject = isItem && readableName(tagValue(event, "subject") ?? "");
   const viewer = new URL(EVENT_VIEWER_URL).host;
   const nevent = neventEncode({ id, kind, author: pubkey, relays: encodableRelays(relayHints).slice(0, 2) });
   return (

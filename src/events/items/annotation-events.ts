@@ -4,7 +4,7 @@ import type { EventPointer } from "applesauce-core/helpers/pointers";
 import { COVER_NOTE_KIND, LABEL_KIND } from "@/events/event-kinds";
 import { newTemplate } from "@/events/event-template";
 import { getEventRelayHint } from "@/events/relay-hints";
-import { withoutTurningSigns } from "@/lib/turning-signs";
+import { readableName } from "@/lib/readable-name";
 
 // Labels, new titles and cover notes: what people add to an issue, patch or pull request after it was written.
 
@@ -22,8 +22,8 @@ export function getHashtagLabels(label: NostrEvent): string[] {
 /** The title this event gives to the item, if it gives one. */
 export function getNewSubject(label: NostrEvent): string | undefined {
   for (const [name, value = "", namespace] of label.tags) {
-    const subject = withoutTurningSigns(value);
-    if (name === "l" && subject.trim() && namespace === SUBJECT_LABEL_NAMESPACE) return subject;
+    const subject = readableName(value);
+    if (name === "l" && subject && namespace === SUBJECT_LABEL_NAMESPACE) return subject;
   }
   return undefined;
 }

@@ -14,6 +14,7 @@ describe("subject and body", () => {
   it.each([
     ["subject tag", { kind: 1621, tags: [["subject", "Title"]], content: "Text" }, "Title", "Text"],
     ["empty subject tag", { kind: 1621, tags: [["subject", ""]], content: "Text" }, "(untitled)", "Text"],
+    ["subject that nobody sees", { kind: 1621, tags: [["subject", "\u200b\u202e"]] }, "(untitled)", ""],
     ["blank subject tag", { kind: 1621, tags: [["subject", " \t"]], content: "Text" }, "(untitled)", "Text"],
     ["no subject tag", { kind: 1621, content: "  First \nsecond" }, "First", "  First \nsecond"],
     ["patch mail", { kind: 1617, content: mail }, "Add parser", "It reads."],

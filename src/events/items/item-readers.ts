@@ -4,8 +4,8 @@ import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates"
 import { PATCH_KIND, PR_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
 import { firstLineOf } from "@/lib/message-lines";
+import { readableName } from "@/lib/readable-name";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
-import { withoutTurningSigns } from "@/lib/turning-signs";
 import { PATCH_REVISION_MARKS } from "./item-events";
 import { getPatchDescription, getPatchTitle, UNTITLED } from "./patch-message";
 
@@ -48,7 +48,7 @@ export function repositoryAnnouncementFilters(coordinates: readonly RepoCoordina
 /** The title of an issue, patch or pull request as its author first wrote it. */
 export function getItemSubject(event: NostrEvent): string {
   if (event.kind === PATCH_KIND) return getPatchTitle(event);
-  return withoutTurningSigns(tagValue(event, "subject") ?? firstLineOf(event.content)).trim() || UNTITLED;
+  return readableName(tagValue(event, "subject") ?? firstLineOf(event.content)) || UNTITLED;
 }
 
 export function getItemBody(event: NostrEvent): string {

@@ -1,7 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { tagValue } from "@/events/tag-values";
 import { firstLineOf, withoutEmptyStart } from "@/lib/message-lines";
-import { withoutTurningSigns } from "@/lib/turning-signs";
+import { readableName } from "@/lib/readable-name";
 import {
   extractPatchMessage,
   type PatchNumber,
@@ -24,7 +24,7 @@ const mailed = (patch: NostrEvent): PrefixedMessage =>
 
 export function getPatchTitle(patch: NostrEvent): string {
   const title = firstLineOf(described(patch).message) || firstLineOf(mailed(patch).message);
-  return withoutTurningSigns(title) || UNTITLED;
+  return readableName(title) || UNTITLED;
 }
 
 export function getPatchDescription(patch: NostrEvent): string {

@@ -31,6 +31,14 @@ describe("announcement readers", () => {
   it("falls back to the identifier and the content", () => {
     const bare = announcement([["d", "thing"]], "About it");
     expect([getRepoName(bare), getRepoDescription(bare)]).toEqual(["thing", "About it"]);
+    expect(
+      getRepoName(
+        announcement([
+          ["d", "thing"],
+          ["name", "\u200b"],
+        ]),
+      ),
+    ).toBe("thing");
   });
 
   it("lets no name be read backwards", () => {

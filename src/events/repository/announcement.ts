@@ -2,8 +2,8 @@ import { getOrComputeCachedValue } from "applesauce-core/helpers/cache";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { listedTagValues, tagValue } from "@/events/tag-values";
+import { readableName } from "@/lib/readable-name";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
-import { withoutTurningSigns } from "@/lib/turning-signs";
 import { parseUrl } from "@/lib/url-text";
 
 // The event store hands out one object per event id, so what is read once is kept on it for every page.
@@ -21,8 +21,11 @@ export function isRepositoryAnnouncementEvent(event: NostrEvent): boolean {
 }
 
 export function getRepoName(announcement: NostrEvent): string {
-  return getOrComputeCachedValue(announcement, NameSymbol, () =>
-    withoutTurningSigns(tagValue(announcement, "name") ?? tagValue(announcement, "d") ?? ""),
+  return getOrComputeCachedValue(
+    announcement,
+    NameSymbol,
+    () =>
+      readableName(tagValue(announcement, "name") ?? "") || readableName(tagValue(announcement, "d") ?? ""),
   );
 }
 

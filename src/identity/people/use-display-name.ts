@@ -1,6 +1,6 @@
 import type { Profile } from "@/events/profile";
 import { beginningOf } from "@/lib/excerpt";
-import { withoutTurningSigns } from "@/lib/turning-signs";
+import { readableName } from "@/lib/readable-name";
 import { shortNpub } from "@/links/person-identifier";
 import { useProfile } from "./use-profile";
 
@@ -17,7 +17,7 @@ export const PLACEHOLDER_NAME_CLASSES = "font-mono text-muted";
 
 export function displayNameOf(pubkey: string, profile: Profile | undefined): DisplayName {
   const given = profile?.display_name ?? profile?.displayName ?? profile?.name ?? "";
-  const name = beginningOf(withoutTurningSigns(given).trim(), LONGEST_NAME);
+  const name = beginningOf(readableName(given), LONGEST_NAME);
   return name ? { name, isPlaceholder: false } : { name: shortNpub(pubkey), isPlaceholder: true };
 }
 

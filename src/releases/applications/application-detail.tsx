@@ -19,6 +19,7 @@ import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import { DefinitionRow } from "@/ui/controls/card";
 import { Skeleton } from "@/ui/controls/skeleton";
+import { Name } from "@/ui/name";
 import { type GallerySlide, ImageGalleryProvider } from "@/ui/pictures/image-gallery";
 import { EditApplication } from "../publishing/publishing-controls";
 import { useSoftwarePublishing } from "../publishing/use-software-publishing";
@@ -61,12 +62,16 @@ export function ApplicationDetail({ application, shelf }: ApplicationDetailProps
           <ul className="flex flex-wrap gap-1.5">
             {unique(platforms).map((platform) => (
               <li key={platform}>
-                <Badge variant="outline">{platform}</Badge>
+                <Badge variant="outline">
+                  <Name>{platform}</Name>
+                </Badge>
               </li>
             ))}
             {unique(topics).map((topic) => (
               <li key={topic}>
-                <Badge>{topic}</Badge>
+                <Badge>
+                  <Name>{topic}</Name>
+                </Badge>
               </li>
             ))}
           </ul>

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
+import { Name } from "@/ui/name";
 
 /** One matter of the about box: on the page with room around it, beside the code close together. */
 export function AboutSection({
@@ -30,7 +31,7 @@ export function Topics({ labels, compact }: { labels: readonly string[]; compact
         {labels.map((label) => (
           <li key={label} className="min-w-0">
             <Badge className="py-0.5">
-              <span className="truncate">{label}</span>
+              <Name>{label}</Name>
             </Badge>
           </li>
         ))}

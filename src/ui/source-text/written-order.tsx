@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { TURNING_SIGNS } from "@/lib/turning-signs";
+import { TURNING_SIGNS } from "@/lib/readable-name";
 
 const ONE_SIGN = new RegExp(`(${TURNING_SIGNS.source})`);
 
