@@ -136,7 +136,7 @@ function ThreadNotificationRow({
             </span>
           )}
           {!compact && (
-            <span>
+            <span className="min-w-0">
               <ActorList pubkeys={notificationActors(events)} />
             </span>
           )}

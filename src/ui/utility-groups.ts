@@ -32,7 +32,7 @@ const GROUPS: Groups = {
   display: ["block", "inline-block", "inline", "flex", "inline-flex", "table", "grid", "contents", "hidden"],
   flex: [{ flex: ["1", "auto", "none"] }],
   "flex-direction": [{ flex: ["row", "col", "col-reverse"] }],
-  "flex-wrap": [{ flex: ["wrap", "nowrap"] }],
+  "flex-wrap": [{ flex: ["wrap", "wrap-reverse", "nowrap"] }],
   "font-family": [{ font: ["sans", "mono"] }],
   "font-style": ["italic", "not-italic"],
   "font-weight": [{ font: [any] }],

@@ -38,14 +38,17 @@ function Breadcrumb({ pubkey, repoName, basePath, nip05 }: BreadcrumbProps) {
   const profile = useProfile(pubkey);
   const userPath = useUserPath(pubkey);
   return (
-    <nav aria-label="Repository" className="flex min-w-0 items-center gap-2 text-lg">
-      <UserAvatar pubkey={pubkey} size="sm" linkToProfile />
-      <Link to={userPath} className="max-w-48 truncate text-muted hover:text-accent hover:underline">
-        {ownerNameOf(pubkey, profile, nip05)}
-      </Link>
-      <span className="text-muted" aria-hidden>
-        /
+    <nav aria-label="Repository" className="flex min-w-0 items-center gap-x-2 text-lg max-md:flex-wrap">
+      <span className="flex max-w-full min-w-0 items-center gap-2">
+        <UserAvatar pubkey={pubkey} size="sm" linkToProfile />
+        <Link to={userPath} className="max-w-48 truncate text-muted hover:text-accent hover:underline">
+          {ownerNameOf(pubkey, profile, nip05)}
+        </Link>
+        <span className="text-muted" aria-hidden>
+          /
+        </span>
       </span>
+      {/* On a phone it has a line of its own rather than a few letters. */}
       <Link to={basePath} className="truncate font-semibold hover:text-accent hover:underline">
         {repoName}
       </Link>

@@ -64,7 +64,10 @@ export function NsitePreviewCard({ preview, trust }: JudgedPreviewProps) {
             <PreviewTrustBadge preview={preview} trust={trust} />
           </p>
         </div>
-        <a {...siteLink(preview)} className={buttonVariants({ variant: "outline" })}>
+        <a
+          {...siteLink(preview)}
+          className={buttonVariants({ variant: "outline", className: "max-w-full shrink whitespace-normal" })}
+        >
           Open nsite preview
           <ExternalLink aria-hidden />
         </a>

@@ -124,11 +124,13 @@ function HeadCommitRow({
           <Name className="block font-medium group-hover:text-accent group-hover:underline">
             {commitTitle(commit.message)}
           </Name>
-          <span className="flex shrink-0 text-muted">
-            <Name className="max-w-40 min-w-9 shrink-[9999] max-sm:max-w-24 md:@max-3xl:max-w-20">
-              {commit.author.name}
-            </Name>
-            {time && <span className="truncate">&nbsp;· {time}</span>}
+          {/* Without room for both on a phone, the author's line is the one that is cut off. */}
+          <span className="flex shrink-0 text-muted max-sm:h-5 max-sm:flex-wrap-reverse max-sm:content-end max-sm:overflow-hidden">
+            <span className="flex min-w-9 shrink-[9999] max-sm:shrink-0">
+              <Name className="max-w-40 max-sm:max-w-24 md:@max-3xl:max-w-20">{commit.author.name}</Name>
+              {time && <span>&nbsp;·&nbsp;</span>}
+            </span>
+            {time && <span className="truncate">{time}</span>}
           </span>
         </span>
       </Link>

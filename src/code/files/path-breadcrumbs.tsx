@@ -62,7 +62,7 @@ export function PathBreadcrumbs({
       className={mergeClassNames(
         "flex min-w-0 flex-1 items-center overflow-x-auto overflow-y-hidden text-base whitespace-nowrap [scrollbar-width:none]",
         // Beside the other controls of a phone there is room for a word.
-        path !== "" && "max-sm:order-last max-sm:min-h-8 max-sm:basis-full",
+        path === "" ? "max-sm:basis-24" : "max-sm:order-last max-sm:min-h-8 max-sm:basis-full",
       )}
     >
       <Link
@@ -73,7 +73,7 @@ export function PathBreadcrumbs({
           path === "" ? "max-w-full" : "max-w-1/2",
         )}
       >
-        {identifier}
+        {nameText(identifier)}
       </Link>
       {pathSegments.slice(0, shownFolders).map((folder, index) => {
         const folderPath = pathSegments.slice(0, index + 1).join("/");

@@ -5,7 +5,12 @@ import { CommentComposer } from "@/conversation/composer/comment-composer";
 import { replyDraftScope } from "@/conversation/drafts/draft-scopes";
 import { useHasAnyDraft } from "@/conversation/drafts/use-draft";
 import { ReactionsBar } from "@/conversation/reactions/reactions-bar";
-import { ENTRY_ACTIONS_CLASSES, ENTRY_AUTHOR_CLASSES, EventTime } from "@/conversation/timeline/timeline-row";
+import {
+  ENTRY_ACTIONS_CLASSES,
+  ENTRY_AUTHOR_CLASSES,
+  ENTRY_HEADER_CLASSES,
+  EventTime,
+} from "@/conversation/timeline/timeline-row";
 import { ZapSummary } from "@/conversation/zaps/zap-summary";
 import { DeliveryStatusBadge } from "@/delivery/delivery-status-badge";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
@@ -89,7 +94,7 @@ function DrawnComment({ event, hideBanner }: Required<CommentCardProps>) {
       )}
     >
       {!hideBanner && <InlineCommentContext event={event} />}
-      <header className="flex min-w-0 items-center gap-x-2">
+      <header className={ENTRY_HEADER_CLASSES}>
         <span className={ENTRY_AUTHOR_CLASSES}>
           <UserLink pubkey={event.pubkey} avatarSize="md" nameClassName="font-medium" />
           <EventTime event={event} />

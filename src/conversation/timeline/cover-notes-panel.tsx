@@ -46,8 +46,8 @@ export function CoverNotesPanel({
   if (!shown) return null;
   return (
     <section aria-label="Cover note" className="rounded-lg border border-accent/30 bg-accent-soft/50">
-      <header className="flex items-start gap-x-2 px-4 pt-2 text-sm text-muted">
-        <span className="flex min-h-8 min-w-0 flex-1 flex-wrap items-center gap-x-1.5">
+      <header className="flex flex-wrap items-start gap-x-2 px-4 pt-2 text-sm text-muted">
+        <span className="flex min-h-8 min-w-0 flex-1 basis-36 flex-wrap items-center gap-x-1.5">
           <StickyNote className="size-4 shrink-0 text-accent" aria-hidden />
           <span className="font-medium text-ink">Cover note</span>
           {shownIndex > 0 && "(older version)"} by <UserLink pubkey={shown.pubkey} />

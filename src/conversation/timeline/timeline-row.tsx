@@ -17,12 +17,15 @@ export function EventTime({ event: { created_at } }: { event: Pick<NostrEvent, "
   );
 }
 
+/** For what stands above an entry. Where text is large, the actions move below who wrote it. */
+export const ENTRY_HEADER_CLASSES = "flex min-w-0 flex-wrap items-center gap-x-2";
+
 /** For who wrote an entry, with a picture of size "md", and when: what doesn't fit beside the name stands below it. */
 export const ENTRY_AUTHOR_CLASSES =
-  "flex min-w-0 flex-1 flex-wrap items-center gap-x-2 pl-9.5 text-sm max-sm:[&_time]:text-xs [&>:first-child]:-ml-9.5";
+  "flex min-w-0 flex-1 basis-36 flex-wrap items-center gap-x-2 pl-9.5 text-sm max-sm:[&_time]:text-xs [&>:first-child]:-ml-9.5";
 
 /** For the actions beside an entry, which leave a phone's width to what it says. */
-export const ENTRY_ACTIONS_CLASSES = "flex shrink-0 items-center text-muted max-md:[&_button]:w-8";
+export const ENTRY_ACTIONS_CLASSES = "ml-auto flex shrink-0 items-center text-muted max-md:[&_button]:w-8";
 
 /** One thing that happened to an item, between the comments on it. */
 export function TimelineRow({
@@ -45,8 +48,10 @@ export function TimelineRow({
         {icon}
       </span>
       <div className="min-w-0 flex-1 space-y-1 pb-1">
-        <div className="flex items-start gap-3">
-          <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-1.5 gap-y-1 pt-1">{children}</div>
+        <div className="flex flex-wrap items-start gap-x-3">
+          <div className="flex min-w-0 flex-1 basis-36 flex-wrap items-center gap-x-1.5 gap-y-1 pt-1">
+            {children}
+          </div>
           {actions && <div className={ENTRY_ACTIONS_CLASSES}>{actions}</div>}
         </div>
         {details}

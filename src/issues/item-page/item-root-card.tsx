@@ -2,7 +2,11 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { type ReactNode, Suspense } from "react";
 import { DeletionRequestDialog, type DeletionTexts } from "@/conversation/comments/deletion-dialog";
 import { ReactionsBar } from "@/conversation/reactions/reactions-bar";
-import { ENTRY_ACTIONS_CLASSES, ENTRY_AUTHOR_CLASSES } from "@/conversation/timeline/timeline-row";
+import {
+  ENTRY_ACTIONS_CLASSES,
+  ENTRY_AUTHOR_CLASSES,
+  ENTRY_HEADER_CLASSES,
+} from "@/conversation/timeline/timeline-row";
 import { ZapSummary } from "@/conversation/zaps/zap-summary";
 import { DeliveryStatusBadge } from "@/delivery/delivery-status-badge";
 import type { RepoCoordinate } from "@/events/coordinates";
@@ -11,6 +15,7 @@ import { UserLink } from "@/identity/people/user-link";
 import { formatUnixTime } from "@/lib/date-text";
 import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
 import { EventActionBar } from "@/repo/event-action-bar";
+import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { FoldedText } from "@/ui/folded-text";
@@ -49,7 +54,7 @@ export function ItemRootCard({
   const isOwn = useActivePubkey() === event.pubkey;
   return (
     <article className="rounded-lg border bg-surface">
-      <header className="flex min-w-0 items-center gap-x-2 border-b py-2 pr-2 pl-4">
+      <header className={mergeClassNames(ENTRY_HEADER_CLASSES, "border-b py-2 pr-2 pl-4")}>
         <span className={ENTRY_AUTHOR_CLASSES}>
           <UserLink pubkey={event.pubkey} avatarSize="md" nameClassName="font-medium" />
           <span className="text-muted">{formatUnixTime(event.created_at, "MMM d, yyyy 'at' h:mm a")}</span>

@@ -24,7 +24,7 @@ export function PrTabs({
   const hasFiles = !isPatch || newest.series.length > 0;
   const hasCommits = isPatch ? hasFiles : pr.tip.commitId !== undefined;
   return (
-    <nav aria-label="Parts of this page" className="flex border-b">
+    <nav aria-label="Parts of this page" className="flex flex-wrap border-b">
       <PrTabLink to={prBasePath} active={tab === "conversation"} icon={MessageSquare} badge={pr.commentCount}>
         Conversation
       </PrTabLink>
