@@ -9,24 +9,16 @@ import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/contro
 import { Field } from "@/ui/controls/field";
 import { Input } from "@/ui/controls/input";
 import { ProgressBar } from "@/ui/controls/progress-bar";
-import {
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectSeparator,
-  SelectTrigger,
-  SelectValue,
-} from "@/ui/controls/select";
 import { inWrittenOrder } from "@/ui/source-text/written-order";
 import {
   ANDROID_PACKAGE_TYPE,
   APPLICATION_NIP_SUGGESTIONS,
-  CUSTOM_CHOICE,
   RELEASE_ASSET_MIME_TYPES,
   RELEASE_ASSET_VARIANTS,
   RELEASE_PLATFORMS,
 } from "./asset-choices";
 import type { AssetUploadState, ReleaseAssetDetails, ReleaseAssetDraft } from "./asset-draft";
+import { ChoiceOrOwnField } from "./choice-or-own-field";
 import { assetProblems, plainCertificateHash } from "./release-form";
 
 interface ReleaseAssetEditorRowProps {
@@ -91,7 +83,11 @@ function FileDetails(props: ReleaseAssetEditorRowProps & { problems: AssetProble
         <Field label="Download filename">
           {(field) => <Input {...field} {...text("filename")} placeholder="Optional" />}
         </Field>
-        <MimeTypeField
+        <ChoiceOrOwnField
+          label="MIME type"
+          choices={RELEASE_ASSET_MIME_TYPES}
+          ownLabel="Custom MIME type"
+          placeholder="Enter a MIME type, e.g. image/png"
           value={asset.mimeType}
           onChange={(mimeType) => onChange({ mimeType })}
           disabled={disabled}
@@ -223,55 +219,6 @@ function UploadProgress({ asset: { upload, platforms } }: Pick<ReleaseAssetEdito
         <span className="tabular-nums">{percent}%</span>
       </div>
       <ProgressBar value={percent} aria-label="Upload" />
-    </div>
-  );
-}
-
-function MimeTypeField({
-  value,
-  onChange,
-  disabled,
-  problem,
-}: {
-  value: string;
-  onChange: (mimeType: string) => void;
-  disabled: boolean;
-  problem: string | undefined;
-}) {
-  const isCustom = !RELEASE_ASSET_MIME_TYPES.includes(value);
-  return (
-    <div className="min-w-0 space-y-2">
-      <Field label="MIME type" required problem={problem}>
-        {(field) => (
-          <Select
-            value={isCustom ? CUSTOM_CHOICE : value}
-            onValueChange={(choice) => onChange(choice === CUSTOM_CHOICE ? "" : choice)}
-            disabled={disabled}
-          >
-            <SelectTrigger {...field}>
-              <SelectValue />
-            </SelectTrigger>
-            <SelectContent>
-              {RELEASE_ASSET_MIME_TYPES.map((type) => (
-                <SelectItem key={type} value={type}>
-                  {type}
-                </SelectItem>
-              ))}
-              <SelectSeparator />
-              <SelectItem value={CUSTOM_CHOICE}>Custom MIME type…</SelectItem>
-            </SelectContent>
-          </Select>
-        )}
-      </Field>
-      {isCustom && (
-        <Input
-          aria-label="Custom MIME type"
-          placeholder="Enter a MIME type, e.g. image/png"
-          value={value}
-          disabled={disabled}
-          onChange={(event) => onChange(event.target.value)}
-        />
-      )}
     </div>
   );
 }

@@ -27,6 +27,8 @@ import { useSubmission } from "../applications/use-submission";
 import { useUnsavedWork } from "../applications/use-unsaved-work";
 import type { ReleaseGitTag } from "../release-versions";
 import { ApplicationField, NoOwnApplication } from "./application-choice";
+import { RELEASE_CHANNELS } from "./asset-choices";
+import { ChoiceOrOwnField } from "./choice-or-own-field";
 import type { SoftwarePublicationPreflight } from "./publication-preflight";
 import { createReleasePublisher, type ReleaseStep, releaseStepLabel } from "./publish-release";
 import { isBlankRelease } from "./release-draft";
@@ -41,7 +43,7 @@ import {
 import { useAssetUploads } from "./use-asset-uploads";
 import { openKeptRelease, useKeptRelease } from "./use-kept-release";
 import { useReleaseVersionAvailability } from "./use-release-version-availability";
-import { ChannelField, VersionFields } from "./version-fields";
+import { VersionFields } from "./version-fields";
 
 interface ReleasePublishDialogProps {
   /** Where the device keeps a release of this repository that this account hasn't finished. */
@@ -229,7 +231,15 @@ function OpenPublisher(props: OpenPublisherProps) {
                   existingVersions={existingVersions}
                   disabled={busy}
                 />
-                <ChannelField channel={channel} onChange={setChannel} disabled={busy} />
+                <ChoiceOrOwnField
+                  label="Channel"
+                  choices={RELEASE_CHANNELS}
+                  ownLabel="Custom channel"
+                  placeholder="Enter a channel"
+                  value={channel}
+                  onChange={setChannel}
+                  disabled={busy}
+                />
               </div>
               <Field
                 label="Release notes"

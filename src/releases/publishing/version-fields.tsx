@@ -10,7 +10,7 @@ import {
   SelectValue,
 } from "@/ui/controls/select";
 import { normaliseVersion } from "../release-versions";
-import { CUSTOM_CHOICE, RELEASE_CHANNELS } from "./asset-choices";
+import { CUSTOM_CHOICE } from "./asset-choices";
 import { type ChosenVersion, isWrongCommitId, type ReleaseBuild, type VersionChoice } from "./release-form";
 
 interface VersionFieldsProps {
@@ -148,56 +148,5 @@ function CustomVersion({
         )}
       </Field>
     </>
-  );
-}
-
-/** Who gets the release: everybody, or those who follow a channel of their own. */
-export function ChannelField({
-  channel,
-  onChange,
-  disabled,
-}: {
-  channel: string;
-  onChange: (channel: string) => void;
-  disabled: boolean;
-}) {
-  const [isCustom, setIsCustom] = useState(!RELEASE_CHANNELS.includes(channel));
-  return (
-    <div className="min-w-0 space-y-2">
-      <Field label="Channel" required>
-        {(field) => (
-          <Select
-            value={isCustom ? CUSTOM_CHOICE : channel}
-            onValueChange={(choice) => {
-              setIsCustom(choice === CUSTOM_CHOICE);
-              onChange(choice === CUSTOM_CHOICE ? "" : choice);
-            }}
-            disabled={disabled}
-          >
-            <SelectTrigger {...field}>
-              <SelectValue />
-            </SelectTrigger>
-            <SelectContent>
-              {RELEASE_CHANNELS.map((name) => (
-                <SelectItem key={name} value={name}>
-                  {name}
-                </SelectItem>
-              ))}
-              <SelectSeparator />
-              <SelectItem value={CUSTOM_CHOICE}>Custom channel…</SelectItem>
-            </SelectContent>
-          </Select>
-        )}
-      </Field>
-      {isCustom && (
-        <Input
-          aria-label="Custom channel"
-          placeholder="Enter a channel"
-          value={channel}
-          disabled={disabled}
-          onChange={(event) => onChange(event.target.value)}
-        />
-      )}
-    </div>
   );
 }
