@@ -61,7 +61,7 @@ export function watchLookupAndIndexRelays(): Observable<Relays> {
 }
 
 /** The relays that the repository's owner announces; none for what is no repository. */
-export function watchRepositoryRelays(coordinate: RepoCoordinate | undefined): Observable<Relays> {
+function watchRepositoryRelays(coordinate: RepoCoordinate | undefined): Observable<Relays> {
   const repository = decodeRepoCoordinate(coordinate);
   if (!repository) return of([]);
   const group$ = eventStore.model(RepoRelayGroupModel, repository.pubkey, repository.identifier);

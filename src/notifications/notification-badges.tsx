@@ -19,7 +19,7 @@ const TYPE_ICONS: Record<NotificationItemType, { icon: LucideIcon; colour: strin
   unknown: { icon: MessageSquare, colour: "text-muted" },
 };
 
-export function ItemTypeIcon({ type, compact = false }: { type: NotificationItemType; compact?: boolean }) {
+function ItemTypeIcon({ type, compact = false }: { type: NotificationItemType; compact?: boolean }) {
   const { icon: Icon, colour } = TYPE_ICONS[type];
   return (
     <Icon aria-hidden className={mergeClassNames("shrink-0", compact ? "size-3.5" : "size-4", colour)} />

@@ -17,7 +17,7 @@ interface RowAction {
   run: () => void;
 }
 
-export interface NotificationRowFrameProps {
+interface NotificationRowFrameProps {
   marks: RowMarks;
   unread: boolean;
   archived: boolean;

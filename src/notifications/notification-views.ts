@@ -35,7 +35,7 @@ export function parseNotificationGroup(text: string | null): NotificationGroupin
   return NOTIFICATION_GROUPINGS.find((grouping) => grouping === text) ?? DEFAULT_QUERY.group;
 }
 
-export function parseNotificationPage(text: string | null): number {
+function parseNotificationPage(text: string | null): number {
   const page = Number(text);
   return Number.isSafeInteger(page) && page > 0 ? page : DEFAULT_QUERY.page;
 }

@@ -2,10 +2,7 @@ import { useCallback } from "react";
 import { useNavigate, useSearchParams } from "react-router";
 import { changeNotificationQuery, type NotificationQuery, readNotificationQuery } from "./notification-views";
 
-export type ChangeNotificationQuery = (
-  changes: Partial<NotificationQuery>,
-  options?: { replace?: boolean },
-) => void;
+type ChangeNotificationQuery = (changes: Partial<NotificationQuery>, options?: { replace?: boolean }) => void;
 
 /** How somebody looks at the inbox, as the address says it. */
 export function useNotificationQuery(): [NotificationQuery, ChangeNotificationQuery] {

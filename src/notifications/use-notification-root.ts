@@ -19,7 +19,7 @@ function relaysOfRoot({ rootId, events: [newest] }: NotificationItem): string[] 
 /** Some titles are a megabyte long, which no row can lay out in time. */
 const LONGEST_TITLE = 300;
 
-export interface NotificationRoot {
+interface NotificationRoot {
   event: NostrEvent | undefined;
   /** Undefined while it may still come from the relays. */
   title: string | undefined;

@@ -15,7 +15,7 @@ interface FooterLink {
   external?: boolean;
 }
 
-export const FOOTER_LINK_GROUPS: readonly { heading: string; links: readonly FooterLink[] }[] = [
+const FOOTER_LINK_GROUPS: readonly { heading: string; links: readonly FooterLink[] }[] = [
   {
     heading: "Get started",
     links: [

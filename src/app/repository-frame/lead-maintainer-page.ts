@@ -1,7 +1,7 @@
 import { certainLead, type LeadResolution } from "@/events/authority/lead-maintainer";
 import { buildRepositoryPath } from "@/links/repository-path";
 
-export interface PageOfRepository {
+interface PageOfRepository {
   readonly selectedPubkey: string;
   readonly identifier: string;
   readonly relayHints: readonly string[];

@@ -67,7 +67,7 @@ function useOwnerIsNamed(pubkey: string): boolean {
 }
 
 /** Undefined `repoName`: the repository is still being looked for. */
-export function RepoBreadcrumb(props: Omit<BreadcrumbProps, "repoName"> & { repoName: string | undefined }) {
+function RepoBreadcrumb(props: Omit<BreadcrumbProps, "repoName"> & { repoName: string | undefined }) {
   const { repoName } = props;
   const isOwnerNamed = useOwnerIsNamed(props.pubkey);
   if (repoName === undefined || !isOwnerNamed) return <BreadcrumbPlaceholder />;

@@ -3,7 +3,7 @@ import { useLocation } from "react-router";
 import { DOCUMENTATION_LINKS } from "@/device/documentation-links";
 import { PageHead } from "@/ui/page-head";
 
-export interface DocsRedirect {
+interface DocsRedirect {
   path: string;
   destination: string;
   /** Sections that moved to a page of their own, by the hash that used to name them. */
@@ -24,7 +24,7 @@ export const DOCS_REDIRECTS: readonly DocsRedirect[] = [
   { path: "/docs/*", destination: DOCUMENTATION_LINKS.brambleport },
 ];
 
-export function documentationAddress(
+function documentationAddress(
   { destination, fragmentDestinations }: Omit<DocsRedirect, "path">,
   location: { search: string; hash: string },
 ): string {

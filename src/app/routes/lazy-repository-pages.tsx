@@ -41,7 +41,7 @@ export async function preloadRepositoryPage(pathname: string, eventsTaken: Promi
   await readPageAhead(pathname);
 }
 
-export function RepositoryLoadingSkeleton() {
+function RepositoryLoadingSkeleton() {
   const route = parseRepoSubPage(repositoryPageSuffix(useLocation().pathname));
   return (
     <div role="status" aria-label="Loading repository">
@@ -60,7 +60,7 @@ export function RepoLayoutRoute() {
   return RepoLayout ? <RepoLayout /> : <RepositoryLoadingSkeleton />;
 }
 
-export function isRepositoryLink(anchor: HTMLAnchorElement): boolean {
+function isRepositoryLink(anchor: HTMLAnchorElement): boolean {
   if (!URL.canParse(anchor.href)) return false;
   const { origin, pathname } = new URL(anchor.href);
   return origin === window.location.origin && parseRepositoryPath(pathname.slice(1)) !== undefined;

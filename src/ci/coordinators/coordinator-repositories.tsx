@@ -23,7 +23,7 @@ import { useCiIdentityTrust } from "../trust/use-ci-identity-trust";
 import { useRepositoryCoordinatorRelationship } from "../trust/use-repository-relationship";
 
 /** A repository that a coordinator has to do with, and what the coordinator says of it, if anything. */
-export interface CoordinatedRepository {
+interface CoordinatedRepository {
   coordinate: RepoCoordinate;
   status?: CiRepositoryStatus | undefined;
 }

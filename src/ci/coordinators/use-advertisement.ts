@@ -16,7 +16,7 @@ import { ciRecordStore } from "../expired-ci-records";
 import { useStreamOf } from "../use-stream-of";
 
 /** What a CI service last said of itself, though it may have expired. */
-export interface AdvertisementState<Advertisement> {
+interface AdvertisementState<Advertisement> {
   readonly advertisement: Advertisement | undefined;
   readonly reading: Reading;
 }

@@ -1,7 +1,7 @@
 /** CI services put this before a log of which they kept only the end. */
 const LOG_TAIL_MARKER = /^\[log-tail omitted=(\d+)\]\n/;
 
-export interface SavedLog {
+interface SavedLog {
   text: string;
   /** Undefined when nothing is missing, or nobody can tell how much. */
   omittedBytes?: number;

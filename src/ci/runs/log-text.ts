@@ -45,7 +45,7 @@ function printLine(line: string): string {
   return shown.join("").trimEnd();
 }
 
-export interface LogPart {
+interface LogPart {
   readonly text: string;
   readonly lineCount: number;
 }

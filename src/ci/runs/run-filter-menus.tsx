@@ -15,7 +15,7 @@ import {
   DropdownMenuTrigger,
 } from "@/ui/controls/dropdown-menu";
 
-export interface RunFilterOption<Value extends string> {
+interface RunFilterOption<Value extends string> {
   readonly value: Value;
   readonly label: ReactNode;
   /** What the menu's button calls it. */

@@ -31,12 +31,12 @@ export function runStartedAt(run: CiRunGroup): number {
 /** The one choice for the runs of all pull requests; branches and tags stand by their full names. */
 export const PULL_REQUESTS = "pull requests";
 
-export function runRefFilterKey({ prRootId, branchRef }: CiRunGroup): string | undefined {
+function runRefFilterKey({ prRootId, branchRef }: CiRunGroup): string | undefined {
   if (prRootId) return PULL_REQUESTS;
   return branchRef && /^refs\/(heads|tags)\//.test(branchRef) ? branchRef : undefined;
 }
 
-export const RUN_STATUS_FILTER_ORDER: readonly RunDisplayState[] = [
+const RUN_STATUS_FILTER_ORDER: readonly RunDisplayState[] = [
   "running",
   "queued",
   "success",

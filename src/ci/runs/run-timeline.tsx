@@ -108,7 +108,7 @@ const PILL_LOOKS: Readonly<Record<CiStatus, string>> = {
   skipped: "bg-raised text-muted",
 };
 
-export function RunStatusPill({ run: { status } }: { run: CiRunGroup }) {
+function RunStatusPill({ run: { status } }: { run: CiRunGroup }) {
   return (
     <span
       className={mergeClassNames(

@@ -3,7 +3,7 @@ import { messageOf } from "@/lib/error-message";
 import { type RecoveryState, type RetryPolicy, useAutoRetry } from "@/ui/feedback/use-auto-retry";
 import { fetchLog } from "./fetch-log";
 
-export type FullLog =
+type FullLog =
   | { status: "none" }
   | { status: "reading" }
   | { status: "read"; text: string }

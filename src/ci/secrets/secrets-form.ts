@@ -35,7 +35,7 @@ export interface SecretChanges {
 }
 
 /** Why a form can't be sent, as a notice says it. */
-export interface FormRefusal {
+interface FormRefusal {
   title: string;
   description: string;
 }

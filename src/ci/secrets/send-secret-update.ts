@@ -8,7 +8,7 @@ import { unixNow } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 import { publishToEachRelay } from "@/nostr/outbox/publish-to-each-relay";
 
-export interface SecretUpdateToSend {
+interface SecretUpdateToSend {
   signer: ISigner;
   /** The maintainer who must have signed. */
   author: string;

@@ -32,7 +32,7 @@ export function coordinatorRelationshipOf(
   return relationships?.get(pubkey) ?? UNASSOCIATED;
 }
 
-export interface RelationshipSources extends RequestSources {
+interface RelationshipSources extends RequestSources {
   readonly runs: readonly CiRunGroup[];
   readonly repo: Authority;
   readonly currentlyRequested: Iterable<string>;

@@ -19,7 +19,7 @@ export function normalizeDomain(domain: string): string {
 /** The end of an IP address is no domain above it: browsers read it as another address. */
 const NUMBERS_PATTERN = /(?:^|\.)\d+$/;
 
-export type DomainMatch =
+type DomainMatch =
   { relationship: "exact" | "subdomain"; repositoryDomain: string } | { relationship?: undefined };
 
 /**

@@ -149,7 +149,7 @@ export function ciTrustResolutionLabel(resolution: CiTrustResolution): string {
 }
 
 /** How a mark stands out: "unclear" where somebody who might know of the signer didn't answer. */
-export type CiTrustTone = "caution" | "danger" | "unclear";
+type CiTrustTone = "caution" | "danger" | "unclear";
 
 /** Nothing for those who can be trusted, and for what is still being read. */
 export function ciTrustResolutionTone(resolution: CiTrustResolution): CiTrustTone | undefined {

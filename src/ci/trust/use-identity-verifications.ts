@@ -10,7 +10,7 @@ import { useStreamOf } from "../use-stream-of";
 import { addressesToVerify, verifyNip05Identity } from "./identity-verification";
 import type { IdentityVerification } from "./repository-domains";
 
-export interface IdentityVerifications {
+interface IdentityVerifications {
   /** Of the profiles, and of the domains that were asked about them. */
   readonly reading: Reading;
   readonly identities: ReadonlyMap<string, readonly IdentityVerification[]>;

@@ -8,7 +8,7 @@ import type { CiTrustEvidence } from "./trust-classification";
 import { watchNetworkActivity } from "./viewer-network";
 import { watchFollowedPeople } from "./viewer-repository-graph";
 
-export interface NetworkCiEvidence {
+interface NetworkCiEvidence {
   readonly reading: Reading;
   /** By the identity that it speaks for. */
   readonly evidence: ReadonlyMap<string, readonly CiTrustEvidence[]>;

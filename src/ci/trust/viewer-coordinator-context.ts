@@ -18,13 +18,13 @@ import {
   settleCiTrustResolution,
 } from "./trust-classification";
 
-export interface PersonRepositories {
+interface PersonRepositories {
   readonly pubkey: string;
   readonly repositoryCount: number;
 }
 
 /** What the viewer's repositories, and those of people they follow, have to do with a coordinator. */
-export interface ViewerCoordinatorFacts {
+interface ViewerCoordinatorFacts {
   readonly viewerRequestedRepositoryCount: number;
   readonly viewerActiveRepositoryCount: number;
   /** Those that the viewer keeps on the git service of the coordinator's domain. */
@@ -51,7 +51,7 @@ type CircleRepository = Pick<
   "componentId" | "confirmedMaintainers" | "confirmedMaintainerCoordinates" | "graspServerDomains"
 >;
 
-export interface ViewerCircle {
+interface ViewerCircle {
   readonly viewer: string;
   /** Whom the viewer follows, and the viewer. */
   readonly people: ReadonlySet<string>;

@@ -18,7 +18,7 @@ import { mostNamedRelays } from "../most-named-relays";
 import { loadViewerRepositoryGraph } from "./viewer-repository-graph";
 
 /** What CI services have had to do with the repositories of some people. */
-export interface NetworkActivity {
+interface NetworkActivity {
   readonly people: readonly string[];
   /** The public ones that somebody of them maintains. */
   readonly repositories: readonly RepositoryView[];

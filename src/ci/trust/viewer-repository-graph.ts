@@ -28,7 +28,7 @@ import { queryWithLongList, watchIndexRelays, watchLookupAndIndexRelays } from "
 const FOLLOW_KINDS = [FOLLOW_LIST_KIND, GIT_AUTHORS_LIST_KIND];
 
 /** How completely the viewer's network has been read. */
-export interface ViewerRepositoryGraph {
+interface ViewerRepositoryGraph {
   /** Whom they follow. */
   readonly contacts: Reading;
   /** What these announce. */

@@ -1,7 +1,7 @@
 /** In pixels: the chevron before an item, with the gaps around it. */
-export const BREADCRUMB_SEPARATOR_WIDTH = 22;
+const BREADCRUMB_SEPARATOR_WIDTH = 22;
 /** In pixels: the "…" that stands for hidden folders. */
-export const BREADCRUMB_ELLIPSIS_WIDTH = 28;
+const BREADCRUMB_ELLIPSIS_WIDTH = 28;
 
 const FALLBACK_CHARACTER_WIDTH = 7.5;
 /** In pixels: hardly any character of the page's font takes more. */
@@ -23,7 +23,7 @@ export function measureTextWidth(text: string, font: string): number {
   return text.length * FALLBACK_CHARACTER_WIDTH;
 }
 
-export interface BreadcrumbLayout {
+interface BreadcrumbLayout {
   /** How many of the folders on the way are shown; the others hide behind "…". */
   shownFolders: number;
   /** Something had to be hidden or cut. */

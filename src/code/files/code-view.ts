@@ -15,7 +15,7 @@ type Listing = readonly TreeListingEntry[];
  * What a path leads to in the files of a commit; the siblings are all that is in the same directory. Symbolic links and
  * submodules are files here.
  */
-export type FoundAtPath =
+type FoundAtPath =
   | { kind: "directory"; entries: Listing }
   | { kind: "file"; entry: FileEntry | LinkEntry | SubmoduleEntry; siblings: Listing }
   | { kind: "nothing" };

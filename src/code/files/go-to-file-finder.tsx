@@ -214,7 +214,7 @@ function FinderResults({
 }
 
 /** A path in which every place that matches stands out. */
-export function FinderMatchText({ path, query }: { path: string; query: string }) {
+function FinderMatchText({ path, query }: { path: string; query: string }) {
   return (
     <span className="min-w-0 text-muted">
       {splitAtMatches(path, query).map((piece, index) =>

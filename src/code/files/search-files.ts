@@ -8,7 +8,7 @@ export interface FileSearch {
   total: number;
 }
 
-export const NO_FILES_FOUND: FileSearch = { results: [], total: 0 };
+const NO_FILES_FOUND: FileSearch = { results: [], total: 0 };
 
 export function searchFiles({ entries, lowerCasePaths }: FlatListing, query: string): FileSearch {
   if (query.trim() === "") return NO_FILES_FOUND;

@@ -3,14 +3,14 @@ import { formatRelativeTime } from "@/lib/time-text";
 import { urlHostname } from "@/lib/url-text";
 import { shortRefName } from "../refs/ref-list";
 
-export interface StateNotice {
+interface StateNotice {
   /** "warning" when servers and signed state disagree about a ref that both know. */
   tone: "muted" | "warning";
   title: string;
   text: string;
 }
 
-export interface StateNoticeInput {
+interface StateNoticeInput {
   warning: StateWarning | undefined;
   /** The servers' refs are still being read. */
   pulling: boolean;

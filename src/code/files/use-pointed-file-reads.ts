@@ -6,7 +6,7 @@ import type { TreeListingEntry } from "./tree-listing";
 /** A pointer on its way elsewhere rests on no row for as long. */
 const REST_MS = 60;
 
-export interface PointedFileReads {
+interface PointedFileReads {
   /** Somebody looks at this entry, or at none. */
   point: (entry: TreeListingEntry | undefined) => void;
   /** Waits for the file if it is being read. */

@@ -2,9 +2,9 @@ import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp } from "@/git/objects/commit-text";
 
 /** Between the centres of two lanes, in pixels like all sizes here. All of them grow with the text. */
-export const LANE_PITCH = 14;
+const LANE_PITCH = 14;
 /** Lanes beyond are drawn on the last of these. */
-export const MAX_GRAPH_LANES = 8;
+const MAX_GRAPH_LANES = 8;
 export const COMMIT_ROW_HEIGHT = 36;
 export const COMPACT_COMMIT_ROW_HEIGHT = 26;
 
@@ -43,13 +43,13 @@ export interface GraphRow {
   edges: readonly GraphEdge[];
 }
 
-export interface CommitGraphLayout {
+interface CommitGraphLayout {
   /** Children before their parents. */
   rows: readonly GraphRow[];
   laneCount: number;
 }
 
-export interface MergedInGroups {
+interface MergedInGroups {
   /** The commits made on the branch itself. */
   spine: readonly GitCommit[];
   /** What each merge brought in, newest first, by the merge's hash. */
@@ -75,7 +75,7 @@ function firstByHash(commits: readonly GitCommit[]): Map<string, GitCommit> {
 }
 
 /** Children before their parents, and newest first among those that may follow. */
-export function topoSortCommits(commits: ReadonlyMap<string, GitCommit>): GitCommit[] {
+function topoSortCommits(commits: ReadonlyMap<string, GitCommit>): GitCommit[] {
   const childCounts = new Map<string, number>();
   for (const { parents } of commits.values()) {
     for (const parent of parents) {

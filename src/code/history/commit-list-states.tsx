@@ -3,7 +3,7 @@ import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 
-export function CommitRowSkeleton() {
+function CommitRowSkeleton() {
   return (
     <div className="flex h-9 items-center gap-3 px-3 max-md:h-12">
       <Skeleton className="h-full w-0.5 shrink-0 rounded-none" />

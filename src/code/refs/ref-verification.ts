@@ -9,7 +9,7 @@ import { effectiveSource } from "../explorer-source";
 import { fullRefName, type RefListItem } from "./ref-list";
 
 /** How the commit that is shown for a ref stands to what the maintainers signed. */
-export type RefVerification =
+type RefVerification =
   | { status: "verified" | "git-server-only" | "not-on-server" | "no-state" | "loading" }
   /** Servers have newer commits than the maintainers signed. */
   | { status: "state-behind"; stateCommit: string }
@@ -114,7 +114,7 @@ export function verifyRefOnServer(
     : { status: "mismatch", stateCommit, serverUrl, serverCommit };
 }
 
-export interface ShownSource extends Pick<GitPoolState, "viewSource" | "effectiveRefs" | "winnerUrl"> {
+interface ShownSource extends Pick<GitPoolState, "viewSource" | "effectiveRefs" | "winnerUrl"> {
   servers: ReadonlyMap<string, ServerRefs>;
 }
 

@@ -129,7 +129,7 @@ function RefName({ item }: { item: RefWithStatus }) {
 }
 
 /** A ref for which servers have another commit than the signed one. */
-export function DifferingRefRow({ item, page: { pool, poolState } }: RefRowProps) {
+function DifferingRefRow({ item, page: { pool, poolState } }: RefRowProps) {
   const { cloneUrls } = useRepoContext();
   const entries = serverCommitsOf(item, poolState.urls, cloneUrls);
   const stateCommit = "stateCommit" in item ? item.stateCommit : undefined;
@@ -165,7 +165,7 @@ export function DifferingRefRow({ item, page: { pool, poolState } }: RefRowProps
 }
 
 /** A ref that nobody signed; opens when several servers have it. */
-export function GitOnlyRefRow({ item, page: { pool, poolState } }: RefRowProps) {
+function GitOnlyRefRow({ item, page: { pool, poolState } }: RefRowProps) {
   const { cloneUrls } = useRepoContext();
   const entries = serverCommitsOf(item, poolState.urls, cloneUrls);
   const canOpen = entries.length > 1;

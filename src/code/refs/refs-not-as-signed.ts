@@ -3,7 +3,7 @@ import type { GitPoolState } from "@/git/pool/pool-state";
 import { fullRefName } from "./ref-list";
 import type { RefWithStatus } from "./ref-verification";
 
-export interface RefDiscrepancies {
+interface RefDiscrepancies {
   /** The signed state names another commit for them. */
   differing: readonly RefWithStatus[];
   /** The signed state doesn't name them at all. */

@@ -10,7 +10,7 @@ export interface StateStandingInput {
   mismatchCount: number;
 }
 
-export interface StateStanding {
+interface StateStanding {
   text: string;
   explanation?: string;
   needsAttention?: true;

@@ -199,7 +199,7 @@ function explainAvailability(
 }
 
 /** What one server did about the code that can't be shown. */
-export function ServerAvailabilityRow({
+function ServerAvailabilityRow({
   url,
   urlState,
   detail,

@@ -11,7 +11,7 @@ export interface CodeUnavailableDetail {
   requestedCommit?: string;
 }
 
-export interface CodeUnavailable {
+interface CodeUnavailable {
   message: string;
   detail: CodeUnavailableDetail;
 }

@@ -1,7 +1,7 @@
 import { type CloneUrlState, commitOn, type ServerRefStatus } from "@/git/pool/clone-url-tracker";
 import type { GitPoolState } from "@/git/pool/pool-state";
 
-export type ServerTone = "success" | "warning" | "error" | "connected" | "loading";
+type ServerTone = "success" | "warning" | "error" | "connected" | "loading";
 
 const TONES: Partial<Record<ServerRefStatus, ServerTone>> = {
   match: "success",
@@ -10,7 +10,7 @@ const TONES: Partial<Record<ServerRefStatus, ServerTone>> = {
   connected: "connected",
 };
 
-export function serverStatusTone(status: ServerRefStatus): ServerTone {
+function serverStatusTone(status: ServerRefStatus): ServerTone {
   return TONES[status] ?? "loading";
 }
 

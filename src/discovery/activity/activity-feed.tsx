@@ -101,7 +101,7 @@ function ActivitySkeleton() {
   );
 }
 
-export function ActivityBucketSection({
+function ActivityBucketSection({
   bucket,
   events,
   pageUserPubkey,
@@ -199,13 +199,7 @@ function phraseOf({ rootEvent, rootKind }: ActivityThread, comments: number, sta
   ].join(" and ");
 }
 
-export function ActivityThreadCard({
-  thread,
-  pageUserPubkey,
-}: {
-  thread: ActivityThread;
-  pageUserPubkey: string;
-}) {
+function ActivityThreadCard({ thread, pageUserPubkey }: { thread: ActivityThread; pageUserPubkey: string }) {
   const { rootEvent, fallbackTitle, rootKind, events } = thread;
   const stored = useEventById(rootEvent ? undefined : itemsOf(events[0])[0]);
   const root = rootEvent ?? stored;
@@ -268,7 +262,7 @@ const KIND_ICONS: Record<number, LucideIcon> = {
   [PR_KIND]: GitPullRequest,
 };
 
-export function ActivityKindIcon({ kind }: { kind: number }) {
+function ActivityKindIcon({ kind }: { kind: number }) {
   const Icon = KIND_ICONS[kind] ?? GitCommitHorizontal;
   return <Icon aria-hidden className="size-4 shrink-0 text-muted" />;
 }

@@ -38,7 +38,7 @@ import { ValidStatusEventIdsModel } from "@/repo/items/item-models";
 import { useUserDataLoader } from "../profile/use-user-data-loader";
 import { GIT_ACTIVITY_KINDS, isActivityRoot, isGitActivityEvent } from "./activity-events";
 
-export const ACTIVITY_FEED_LIMIT = 50;
+const ACTIVITY_FEED_LIMIT = 50;
 /** Announcements may name any number of relays, and browsers open some 250 sockets in all. */
 const MOST_REPOSITORY_RELAYS = 30;
 

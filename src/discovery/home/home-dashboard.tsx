@@ -49,7 +49,7 @@ export function HomeDashboard() {
 }
 
 /** By the clock on the wall, and by name if there is one. */
-export function greetingText(hour: number, profile: Profile | undefined): string {
+function greetingText(hour: number, profile: Profile | undefined): string {
   const greeting = hour < 12 ? "Good morning" : hour < 18 ? "Good afternoon" : "Good evening";
   const [firstName] = (profile?.display_name ?? profile?.name ?? "").trim().split(" ");
   return firstName ? `${greeting}, ${firstName}` : greeting;

@@ -14,7 +14,7 @@ interface ServicesInWords {
 }
 
 /** How the list of somebody's private services stands; nothing for those who have none. */
-export function describePrivateServices(
+function describePrivateServices(
   { pubkey: owner, status, relayUrls }: PrivateGitRelayListState,
   pubkey: string,
 ): ServicesInWords | undefined {

@@ -15,7 +15,7 @@ import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryButton } from "@/ui/feedback/retry-controls";
 import { useFuzzyFilter } from "@/ui/use-fuzzy-filter";
 
-export const DASHBOARD_LIST_LIMIT = 15;
+const DASHBOARD_LIST_LIMIT = 15;
 
 interface RepositoryPanelProps {
   heading: ReactNode;

@@ -32,7 +32,7 @@ export interface EventRoad {
   readonly originalEvent?: NostrEvent | undefined;
 }
 
-export type EventDestination =
+type EventDestination =
   | ({ page: "repository"; coordinates: readonly RepoCoordinate[]; subPath: string } & EventRoad)
   | ({ page: "event"; id: string } & EventRoad)
   | { page: "application" | "release" | "asset" | "unsupported" | "nowhere" };

@@ -31,7 +31,7 @@ const KIND_NAMES: ReadonlyMap<number, string> = new Map([
   [30023, "Long-form article"],
 ]);
 
-export function eventKindDisplayName(kind: number): string {
+function eventKindDisplayName(kind: number): string {
   return KIND_NAMES.get(kind) ?? `kind:${kind}`;
 }
 

@@ -19,7 +19,7 @@ import {
   DropdownMenuTrigger,
 } from "@/ui/controls/dropdown-menu";
 
-export type ProfileTabId = "overview" | "activity" | "repositories" | "followed" | "starred" | "git-follows";
+type ProfileTabId = "overview" | "activity" | "repositories" | "followed" | "starred" | "git-follows";
 
 interface ProfileTab {
   readonly id: ProfileTabId;
@@ -39,7 +39,7 @@ const SECONDARY_PROFILE_TABS: readonly ProfileTab[] = [
 ];
 
 /** Undefined where it isn't known, or nobody counts. */
-export type TabCounts = Readonly<Partial<Record<ProfileTabId, number | undefined>>>;
+type TabCounts = Readonly<Partial<Record<ProfileTabId, number | undefined>>>;
 
 export const tabSearch = (id: ProfileTabId) => (id === "overview" ? "" : `?tab=${id}`);
 

@@ -18,7 +18,7 @@ import { usePinnedRepositoryActions } from "./pinned-repository-actions";
 
 const UNEXPLAINED = "An unexpected error occurred.";
 
-export function PinToggleButton({ coordinate, pinned }: { coordinate: RepoCoordinate; pinned: boolean }) {
+function PinToggleButton({ coordinate, pinned }: { coordinate: RepoCoordinate; pinned: boolean }) {
   const { pinRepo, unpinRepo, pending } = usePinnedRepositoryActions();
   const { run } = useAction(UNEXPLAINED);
   const label = pinned ? "Unpin repository" : "Pin repository";

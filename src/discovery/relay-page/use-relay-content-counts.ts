@@ -14,7 +14,7 @@ export interface RelayContentCounts {
 const ANSWER_WAIT_MS = 10_000;
 
 /** How many events a relay has for the filter; null when it can't or won't say. */
-export function countRelayEvents(relayUrl: string, filter: Filter): Observable<number | null> {
+function countRelayEvents(relayUrl: string, filter: Filter): Observable<number | null> {
   const relay = relayPool.relay(relayUrl);
   relay.connectNow();
   return relay.count(filter).pipe(

@@ -33,7 +33,7 @@ export interface PeopleSearchInput {
   readonly privateRelays: readonly string[];
 }
 
-export interface FoundPeople {
+interface FoundPeople {
   /** Those that search for people. */
   readonly relays: ProgressByRelay;
   readonly people: ReadonlySet<string>;

@@ -23,7 +23,7 @@ export interface QueryAnswer {
   readonly people: ReadonlySet<string>;
 }
 
-export interface QueryRunInput extends PeopleSearchInput {
+interface QueryRunInput extends PeopleSearchInput {
   /** The relays that can search. */
   readonly searchRelays: readonly string[];
   /** Those that can't: what they hold is searched here. */

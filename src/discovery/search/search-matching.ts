@@ -12,7 +12,7 @@ export interface ProfileCandidate {
 }
 
 /** How well a profile matches: as well as its names do, or 3 for the text below them. */
-export type ProfileMatchTier = NameMatchTier | 3;
+type ProfileMatchTier = NameMatchTier | 3;
 
 /** Nothing when the profile doesn't match. The query is in plain letters and without blanks around it. */
 export function profileMatchTier(profile: Profile, query: string): ProfileMatchTier | undefined {

@@ -23,7 +23,7 @@ export interface WantedRepositories {
   readonly inGivenOrder: boolean;
 }
 
-export interface ShownRepositories {
+interface ShownRepositories {
   /** What these answer, which may be older than what is wanted now. */
   readonly wanted: WantedRepositories;
   readonly repositories: readonly RepositoryView[];

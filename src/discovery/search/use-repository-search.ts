@@ -36,7 +36,7 @@ export interface RepositorySearchResult {
   readonly namecoin: NamecoinQueryState;
 }
 
-export interface RepositorySearchInput {
+interface RepositorySearchInput {
   /** What stands in the search box. This device answers to each letter. */
   readonly typed: string;
   /** What relays are asked for, once somebody has stopped typing. */

@@ -15,7 +15,7 @@ import { unixNow } from "@/lib/newest-first";
 import { sameStringList } from "@/lib/sets";
 
 /** The list as it was last decrypted on this device, so that the signer isn't asked for it at every visit. */
-export interface CachedPrivateGitRelayList {
+interface CachedPrivateGitRelayList {
   eventId: string;
   relayUrls: string[];
 }
@@ -25,9 +25,7 @@ function privateGitRelayListStorageKey(pubkey: string): string {
 }
 
 /** Nothing when there is no copy, or none that can be read: the list is decrypted again then. */
-export async function readCachedPrivateGitRelayList(
-  pubkey: string,
-): Promise<CachedPrivateGitRelayList | undefined> {
+async function readCachedPrivateGitRelayList(pubkey: string): Promise<CachedPrivateGitRelayList | undefined> {
   try {
     const copy: unknown = JSON.parse((await secretStorage.read(privateGitRelayListStorageKey(pubkey))) ?? "");
     if (typeof copy !== "object" || copy === null || !("eventId" in copy) || !("relayUrls" in copy)) return;
@@ -39,7 +37,7 @@ export async function readCachedPrivateGitRelayList(
   }
 }
 
-export async function writeCachedPrivateGitRelayList(
+async function writeCachedPrivateGitRelayList(
   pubkey: string,
   copy: CachedPrivateGitRelayList,
 ): Promise<void> {

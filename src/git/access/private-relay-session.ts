@@ -42,7 +42,7 @@ export const privateGitRelayListState = new BehaviorSubject<PrivateGitRelayListS
   relayUrls: [],
 });
 
-export interface PrivateGitAccount {
+interface PrivateGitAccount {
   id: string;
   pubkey: string;
   signer: ISigner;
@@ -107,7 +107,7 @@ function endCurrentSession(): void {
 export const endedPrivateGitAccesses = new BehaviorSubject(0);
 
 /** Ends everything that reads private repositories in the name of an account, and forgets what it read. */
-export function clearPrivateGitAccess(pubkey: string): void {
+function clearPrivateGitAccess(pubkey: string): void {
   forgetPrivateMemory(pubkey);
   endedPrivateGitAccesses.next(endedPrivateGitAccesses.value + 1);
 }

@@ -8,7 +8,7 @@ import type { FullTree, GitTree } from "../objects/tree-objects";
 import type { InfoRefs } from "../wire/ref-advertisement";
 import { type Memo, PUBLIC_SCOPE, scopedMemo } from "./scoped-memo";
 
-export interface ReadTree {
+interface ReadTree {
   tree: GitTree;
   /** How many levels of directories were read. */
   depth: number;
@@ -67,7 +67,7 @@ const STORED_AT_ONCE = 250;
  * "peek" looks at memory and answers at once; "get" also asks the device, which holds public things only. A database
  * that fails is a cache that misses: the servers still answer.
  */
-export interface Shelf<Value> extends Pick<Memo<Value>, "peek"> {
+interface Shelf<Value> extends Pick<Memo<Value>, "peek"> {
   get: (key: string) => Promise<Value | undefined>;
   put: (values: readonly (readonly [key: string, value: Value])[]) => void;
   remove: (key: string) => void;

@@ -22,7 +22,7 @@ export interface GitCommit {
 }
 
 /** What a new commit is built from. */
-export interface CommitFields {
+interface CommitFields {
   treeHash: string;
   parentHashes: readonly string[];
   author: GitIdentity;

@@ -22,7 +22,7 @@ export function unshared(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
 const textEncoder = new TextEncoder();
 
 /** The bytes that git hashes: type, length and a zero byte in front of the data. */
-export function gitObjectBytes(type: GitObjectType, data: Uint8Array): Uint8Array<ArrayBuffer> {
+function gitObjectBytes(type: GitObjectType, data: Uint8Array): Uint8Array<ArrayBuffer> {
   const header = textEncoder.encode(`${type} ${data.length}\0`);
   const bytes = new Uint8Array(header.length + data.length);
   bytes.set(header);
@@ -66,7 +66,7 @@ export async function sha1Digest(bytes: Uint8Array): Promise<Uint8Array> {
   return sha1(bytes);
 }
 
-export async function sha1Hex(bytes: Uint8Array): Promise<string> {
+async function sha1Hex(bytes: Uint8Array): Promise<string> {
   return bytesToHex(await sha1Digest(bytes));
 }
 

@@ -5,7 +5,7 @@ import { GitDataError } from "./git-data-error";
 import { makePackableObject, type PackableObject } from "./git-objects";
 
 /** One entry of a stored tree. */
-export interface TreeEntry {
+interface TreeEntry {
   /** Octal text as stored, for example "100644" or "40000". */
   mode: string;
   /** The entry's own name, one path segment. */
@@ -15,14 +15,14 @@ export interface TreeEntry {
 }
 
 /** One entry of a tree to be written. */
-export interface TreeWriteEntry {
+interface TreeWriteEntry {
   mode: string;
   name: string;
   hash: string;
 }
 
 /** `Content` is what is known of a directory's own entries. */
-export interface GitTreeDirectory<Content> {
+interface GitTreeDirectory<Content> {
   name: string;
   hash: string;
   mode: string;
@@ -51,7 +51,7 @@ export interface GitTree extends TreeOf<GitTree | "not-read"> {}
 export interface FullTree extends TreeOf<FullTree> {}
 
 /** The objects that came with a tree, by id. */
-export type ObjectsById = ReadonlyMap<string, { data: Uint8Array }>;
+type ObjectsById = ReadonlyMap<string, { data: Uint8Array }>;
 
 const HASH_BYTES = 20;
 

@@ -1,4 +1,4 @@
-export interface TurnResult<T> {
+interface TurnResult<T> {
   url: string;
   answer: T;
   /** Those that were asked before and are still silent. */

@@ -4,7 +4,7 @@ import type { CloneUrlState, ServerRefStatus } from "./clone-url-tracker";
 import type { CrossRefDiscrepancy } from "./pool-state";
 import { isUnreadTag, type SignedRef, type SignedRefs } from "./signed-refs";
 
-export interface ServerComparison {
+interface ServerComparison {
   /** By clone URL, then by ref. */
   statuses: ReadonlyMap<string, ReadonlyMap<string, ServerRefStatus>>;
   discrepancies: readonly CrossRefDiscrepancy[];

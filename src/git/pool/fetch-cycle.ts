@@ -18,7 +18,7 @@ import type { RepositoryStateTracker } from "./repository-state-tracker";
 import { chooseShownHead, type HeadOffer, type SignedHead } from "./shown-head";
 
 /** What a cycle works with: all of it outlives the cycle. */
-export interface FetchCycleTools {
+interface FetchCycleTools {
   access: ServerAccess;
   servers: CloneUrlManager;
   signed: RepositoryStateTracker;

@@ -43,7 +43,7 @@ export interface CommitRange {
   baseTree: FullTree;
 }
 
-export interface ObjectAtPath {
+interface ObjectAtPath {
   hash: string;
   mode: string;
   isDir: boolean;

@@ -3,7 +3,7 @@ import { GitServerPool, type GitServerPoolOptions } from "./git-server-pool";
 import { createInitialGitPoolState, type GitPoolState } from "./pool-state";
 import type { KnownState } from "./repository-state-tracker";
 
-export interface SharedPoolOptions extends GitServerPoolOptions {
+interface SharedPoolOptions extends GitServerPoolOptions {
   /**
    * The coordinate under which the repository was opened. Public pools are shared under it as soon as their
    * clone URLs overlap, since the list grows while announcements arrive. Two repositories that name the same

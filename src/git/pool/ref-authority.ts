@@ -11,7 +11,7 @@ export interface ServerRefCandidate extends ServerRef {
 }
 
 /** The servers that agree about a ref. */
-export interface ServerRefGroup {
+interface ServerRefGroup {
   commitId: string;
   members: [ServerRefCandidate, ...ServerRefCandidate[]];
 }
@@ -49,7 +49,7 @@ export interface RefEvidence {
 
 const isBranch = (ref: string) => ref.startsWith("refs/heads/");
 
-export function groupServerRefCandidates(servers: readonly AnsweringServer[], ref: string): ServerRefGroup[] {
+function groupServerRefCandidates(servers: readonly AnsweringServer[], ref: string): ServerRefGroup[] {
   const groups: ServerRefGroup[] = [];
   for (const server of servers) {
     const found = server.refs.get(ref);

@@ -19,7 +19,7 @@ import type { TaggedObject, TaggedObjectOf } from "./signed-refs";
 export const ANCESTRY_HISTORY_DEPTH = 500;
 
 /** What proofs are read with. Each gives undefined when no server supplies enough to decide. */
-export interface ProofReaders {
+interface ProofReaders {
   /** Reads from the candidate back to the stop commit, or as far as `ANCESTRY_HISTORY_DEPTH`. */
   readAncestry: (
     candidate: ServerRefCandidate,

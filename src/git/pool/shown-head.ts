@@ -8,7 +8,7 @@ export interface HeadOffer {
   url?: string | undefined;
 }
 
-export interface ShownHead {
+interface ShownHead {
   offer: HeadOffer | undefined;
   warning: StateWarning | undefined;
 }

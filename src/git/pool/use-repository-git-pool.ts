@@ -15,7 +15,7 @@ import { applyPoolStateEvent, getOrCreateGitServerPool, makePendingGitPoolState 
 import type { GitPoolState } from "./pool-state";
 import type { KnownState } from "./repository-state-tracker";
 
-export interface RepositoryGitPoolOptions {
+interface RepositoryGitPoolOptions {
   /** The coordinate under which the repository was opened: all who read it share a pool. */
   repository: string;
   private?: boolean;

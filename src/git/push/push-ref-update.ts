@@ -10,7 +10,7 @@ import type { InfoRefs } from "../wire/ref-advertisement";
 import { readServerRefs, TELLING_REFS_MS } from "./push-rivals";
 import { type PushProgress, pushToGraspServers, type TakenPush } from "./push-to-grasp-servers";
 
-export interface PushOptions {
+interface PushOptions {
   /** The GRASP clone URLs to push to. */
   targetCloneUrls: readonly string[];
   /** The state before the update. */

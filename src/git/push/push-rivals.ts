@@ -86,7 +86,7 @@ const STANDSTILL_MS = 1_000;
 /** The same for one that had all commits and refused them: it knows of a newer state, whose push may be a large one. */
 const REFUSAL_MS = 15_000;
 
-export interface ServerWithoutPush {
+interface ServerWithoutPush {
   cloneUrl: string;
   hasRefused: boolean;
 }

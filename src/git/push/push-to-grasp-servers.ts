@@ -51,12 +51,12 @@ export interface PushProgress {
  * Reads a commit or tag with all that it leads to, but for what somebody has who has the others. Gives undefined when
  * that can't be read.
  */
-export type FetchCatchUpObjects = (
+type FetchCatchUpObjects = (
   id: string,
   have: readonly string[],
 ) => Promise<readonly PackableObject[] | undefined>;
 
-export interface GraspPush extends BranchPush {
+interface GraspPush extends BranchPush {
   cloneUrls: readonly string[];
   /** The state before the update: the other refs of every server are brought to it as well. */
   currentStateEvent: NostrEvent | undefined;

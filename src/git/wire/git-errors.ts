@@ -89,7 +89,7 @@ export function failureMessage(failure: unknown): string {
   return failure instanceof Error ? failure.message : String(failure);
 }
 
-export function isAbort(failure: unknown): boolean {
+function isAbort(failure: unknown): boolean {
   return failure instanceof Error && failure.name === "AbortError";
 }
 
@@ -117,7 +117,7 @@ export function classifyGitError(failure: unknown): GitFailureKind {
   return TRANSIENT;
 }
 
-export type ObjectFetchFailure = { missing: true } | { missing: false; kind: GitFailureKind["kind"] };
+type ObjectFetchFailure = { missing: true } | { missing: false; kind: GitFailureKind["kind"] };
 
 /** Why a server did not supply an object, for the page that explains it. */
 export function classifyObjectFetchFailure(failure: unknown): ObjectFetchFailure {

@@ -10,7 +10,7 @@ const MAX_TALK_BYTES = 1024 ** 2;
 const textDecoder = new TextDecoder();
 
 /** What is known of a pack once its first bytes are here. */
-export interface PackBeginning {
+interface PackBeginning {
   /** How many objects are to come. */
   count: number;
   /** The commits that were said to be here already, as far as the server has them too: what these lead to isn't sent. */

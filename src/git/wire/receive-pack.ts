@@ -15,7 +15,7 @@ export interface RefUpdate {
 }
 
 /** The same, whatever the ref holds now. */
-export type RefValue = Omit<RefUpdate, "oldHash">;
+type RefValue = Omit<RefUpdate, "oldHash">;
 
 export type RefResult = { refName: string; ok: true } | { refName: string; ok: false; reason: string };
 

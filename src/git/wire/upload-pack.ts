@@ -46,7 +46,7 @@ export function negotiateCapabilities(offered: readonly string[]): string[] {
 export type ObjectFilter =
   "tree:0" | "tree:1" | `combine:tree:${number}+blob:none` | "combine:tree:2+blob:limit=32k" | "blob:none";
 
-export interface WantOptions {
+interface WantOptions {
   depth?: number | undefined;
   filter?: ObjectFilter | undefined;
   /** Ids of commits that are here already. */

@@ -98,7 +98,7 @@ export function isUnprovenZap(event: NostrEvent, pubkey: string): boolean {
 export type EventLookUp = (id: string) => NostrEvent | undefined;
 
 /** Follows an answer up to the issue, pull request or first patch that it belongs to, as far as the events are known. */
-export function resolveThreadRoot(id: string, lookUp: EventLookUp): string {
+function resolveThreadRoot(id: string, lookUp: EventLookUp): string {
   const visited = new Set<string>();
   for (let current = id; ; ) {
     if (visited.has(current)) return id;

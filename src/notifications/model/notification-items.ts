@@ -61,12 +61,12 @@ export function unreadVisibleEventIds({
   return unreadEventIds.filter((id) => !archived.has(id));
 }
 
-export function totalSatsOf(receipts: readonly NostrEvent[]): number {
+function totalSatsOf(receipts: readonly NostrEvent[]): number {
   return receipts.reduce((sum, receipt) => sum + (getZapEntry(receipt)?.amountSats ?? 0), 0);
 }
 
 /** The read state, with its lists made ready for questions about thousands of events. */
-export interface ReadMarks {
+interface ReadMarks {
   isRead(event: NostrEvent): boolean;
   isArchived(event: NostrEvent): boolean;
 }
@@ -138,7 +138,7 @@ function* groupEvents<Key extends string>(
   return groups;
 }
 
-export interface ThreadCircumstances {
+interface ThreadCircumstances {
   lookUp: EventLookUp;
   /** Zaps of which it isn't known yet whether they are about an issue, patch or pull request. */
   unconfirmedZapIds: ReadonlySet<string>;

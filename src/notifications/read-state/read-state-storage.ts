@@ -35,7 +35,7 @@ export function writeLocalNotificationState(pubkey: string, state: NotificationR
 }
 
 /** When the events were made that the state names: they may not be loaded any more. */
-export function readNotificationTimestamps(pubkey: string): Map<string, number> {
+function readNotificationTimestamps(pubkey: string): Map<string, number> {
   const stored = readJson(notificationTimestampsKey(pubkey));
   if (typeof stored !== "object" || stored === null || Array.isArray(stored)) return new Map();
   return new Map(Object.entries(stored).filter(([id, time]) => LOWER_HEX64_PATTERN.test(id) && isTime(time)));

@@ -69,7 +69,7 @@ function actionsOn(session: NotificationSession | undefined) {
 export type NotificationActions = ReturnType<typeof actionsOn>;
 
 /** How much is there beyond the newest notifications, which relays are asked for a page at a time. */
-export interface NotificationHistory {
+interface NotificationHistory {
   loading: boolean;
   hasMore: boolean;
   /** Everything older is archived. */
@@ -94,7 +94,7 @@ function useHistory(session: NotificationSession | undefined): NotificationHisto
   };
 }
 
-export interface NotificationsInUse {
+interface NotificationsInUse {
   /** Undefined until they have first been put together. */
   items: Notifications["items"] | undefined;
   unreadCount: number;

@@ -21,7 +21,7 @@ interface Score {
 
 export type SelectionScores = ReadonlyMap<string, Score>;
 
-export function decayedSelectionScore(entry: Score | undefined, now: number): number {
+function decayedSelectionScore(entry: Score | undefined, now: number): number {
   if (!entry) return 0;
   const score = entry.score * 0.5 ** (Math.max(0, now - entry.at) / REPO_SELECTION_HALF_LIFE_MS);
   return score < MIN_REPO_SELECTION_SCORE ? 0 : score;

@@ -1,7 +1,7 @@
 import { type NotificationSnapshot, WINDOW_ID } from "./version-history";
 
 /** A saved state that was signed for other devices. */
-export type SignedVersion = NotificationSnapshot & { eventId: string };
+type SignedVersion = NotificationSnapshot & { eventId: string };
 
 const SOURCES_HERE = {
   "Produced version": "Produced here",

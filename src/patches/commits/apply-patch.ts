@@ -11,7 +11,7 @@ export interface TreeFile {
 }
 
 /** Gives the file at a path, if there is one. */
-export type FindFile = (path: string) => TreeFile | undefined;
+type FindFile = (path: string) => TreeFile | undefined;
 
 export function filesOfTree(tree: FullTree): FindFile {
   return (path) => {
@@ -48,7 +48,7 @@ const REASONS: Record<FileProblem, string> = {
   binary: "Binary change: merge locally",
 };
 
-export interface PatchedFiles {
+interface PatchedFiles {
   changes: Map<string, TreeFile | null>;
   blobs: PackableObject[];
   /** The files that the patch doesn't fit; they are not among the changes. */

@@ -3,7 +3,7 @@ import { commitUrl } from "@/links/code-path";
 import { toNevent } from "@/links/event-reference";
 
 /** Where the parent of a patch's commit is shown: among the patches, or in the repository. */
-export interface ParentCommitLink {
+interface ParentCommitLink {
   kind: "patch-chain" | "default-branch";
   commitId: string;
   href: string;

@@ -64,7 +64,7 @@ export function showAsWritten({ patches, skipped = 0 }: PatchesToShow): PatchApp
 }
 
 /** Applies patches to the files of a commit, each file as far as it goes. */
-export async function applyPatchChainToFiles(
+async function applyPatchChainToFiles(
   pool: GitServerPool,
   { patches, skipped = 0, fallbackUrls }: PatchesToShow,
   baseCommitId: string | undefined,

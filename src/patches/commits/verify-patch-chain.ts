@@ -10,7 +10,7 @@ export type PatchVerification =
   | { status: "unavailable"; reason: string };
 
 /** By the ids of the patch events. */
-export type PatchVerifications = ReadonlyMap<string, PatchVerification>;
+type PatchVerifications = ReadonlyMap<string, PatchVerification>;
 
 const unavailable = (reason: string): PatchVerification => ({ status: "unavailable", reason });
 

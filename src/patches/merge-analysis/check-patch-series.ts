@@ -11,7 +11,7 @@ import { mergePatchChain } from "../merge/merge-patch-chain";
 import { committerNow } from "./committer-now";
 import type { AlreadyMerged, Mergeability, ReadyMerge } from "./mergeability";
 
-export interface PatchSeriesCheck {
+interface PatchSeriesCheck {
   readonly patches: readonly PatchEvent[];
   readonly missing: MissingPatches | undefined;
   /** The commit that the patches begin on, named by them or guessed. */

@@ -4,7 +4,7 @@ import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { BranchToLand, PullRequestStart } from "../model/pull-request-start";
 import type { Mergeability } from "./mergeability";
 
-export interface PullRequestCheck extends BranchToLand {
+interface PullRequestCheck extends BranchToLand {
   /** Where it was branched off, as its author says. */
   readonly claimedMergeBase: string | undefined;
   /** Where it was, as its page shows it; undefined when that can't be told. */

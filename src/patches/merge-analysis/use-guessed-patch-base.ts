@@ -6,7 +6,7 @@ import { useGitReadState } from "@/git/pool/use-git-read";
 import { type RepositoryGitPool, usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 
 /** The commit that a series of patches begins on. */
-export interface GuessedPatchBase {
+interface GuessedPatchBase {
   readonly baseCommitId: string | undefined;
   /** The patches don't name it: it is the newest one of the time at which they were written. */
   readonly isGuessed: boolean;

@@ -15,7 +15,7 @@ import { useGuessedPatchBase } from "./use-guessed-patch-base";
 import { useAreLaterPatchesAwaited } from "./use-later-patches";
 import { type MergedCommitDetection, useMergedCommitDetection } from "./use-merged-commit-detection";
 
-export interface MergeAnalysis {
+interface MergeAnalysis {
   readonly mergeability: Mergeability;
   /** Asks servers that failed again. */
   readonly recheck: () => Promise<void>;

@@ -9,7 +9,7 @@ const WAIT_IDLE_REQUIRED_CHECKS = 3;
 const WAIT_IDLE_MAX_CHECKS = 120;
 
 /** Waits until the page has not been busy for a while, is left, or never seems to end. */
-export async function waitUntilIdle(isBusy: () => boolean, signal: AbortSignal): Promise<void> {
+async function waitUntilIdle(isBusy: () => boolean, signal: AbortSignal): Promise<void> {
   let idleChecks = 0;
   for (let check = 0; check < WAIT_IDLE_MAX_CHECKS && !signal.aborted; check++) {
     idleChecks = isBusy() ? 0 : idleChecks + 1;

@@ -36,7 +36,7 @@ export interface MergeScene {
 }
 
 /** What is told while a merge runs. */
-export interface MergeNews {
+interface MergeNews {
   readonly onStep: (step: MergeStep) => void;
   readonly onPublication: (publication: StatePublication) => void;
   /** Goes on being called while the slower servers take the push. */

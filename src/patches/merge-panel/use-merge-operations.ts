@@ -198,6 +198,6 @@ export function useMergeOperations(
   };
 }
 
-export function autoResolvedIssuesSuffix(count: number): string {
+function autoResolvedIssuesSuffix(count: number): string {
   return count === 0 ? "" : ` Auto-resolved ${count} issue${count === 1 ? "" : "s"} from commit keywords.`;
 }

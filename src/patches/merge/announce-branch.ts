@@ -7,7 +7,7 @@ import { type MergeFlow, refNameOf } from "./merge-flow";
 // A state says where all branches and tags are, and replaces the one before as a whole. What another maintainer signed
 // while this one was being made is not in it, and servers would drop a branch or tag that is only there.
 
-export interface AnnouncedState {
+interface AnnouncedState {
   state: NostrEvent;
   /** What it was made from. */
   previous: NostrEvent | undefined;

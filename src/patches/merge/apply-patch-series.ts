@@ -14,7 +14,7 @@ import {
 } from "../commits/rebuild-commit";
 
 /** The commits of a series, made anew. */
-export interface AppliedSeries {
+interface AppliedSeries {
   objects: PackableObject[];
   newTipCommitHash: string;
   treeHash: string;
@@ -96,7 +96,7 @@ export async function applySeries(
   return applied;
 }
 
-export interface SeriesForTip {
+interface SeriesForTip {
   patches: readonly PatchEvent[];
   targetHead: string;
   committer: GitIdentity;

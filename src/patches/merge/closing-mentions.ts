@@ -12,7 +12,7 @@ const CLOSING_VERBS = new Set(
 /** An issue by the first 8 digits of its id, or by all 64. */
 export type IssueReference = { type: "shorthand8"; prefix: string } | { type: "full"; id: string };
 
-export interface ClosingMention {
+interface ClosingMention {
   /** The whole line, as people read it. */
   phrase: string;
   references: readonly IssueReference[];

@@ -9,7 +9,7 @@ export interface ResolvableIssue {
   status: string;
 }
 
-export interface IssueResolution {
+interface IssueResolution {
   issue: ResolvableIssue;
   /** The line that closes the issue, in the message of the source commit. */
   phrase: string;

@@ -5,7 +5,7 @@ import { NOSTR_MENTION_PATTERN } from "@/lib/identifier-patterns";
 import { eventIdFromNoteOrNevent } from "@/links/event-reference";
 import { mergeSubjectPrefix } from "./merge-commit";
 
-export const MERGE_SCAN_BATCH_SIZE = 200;
+const MERGE_SCAN_BATCH_SIZE = 200;
 /** How many commits are looked through when it isn't known where the item's branch began, and when it is. */
 export const MERGE_SCAN_DEPTH = 500;
 export const MERGE_SCAN_DEPTH_WITH_STOP = 1000;

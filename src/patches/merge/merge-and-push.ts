@@ -16,7 +16,7 @@ export interface BranchUpdateResult {
 }
 
 /** Moves the branch to a new tip: signs the state, pushes, and tells that the item is merged. */
-export async function publishDefaultBranchUpdate(
+async function publishDefaultBranchUpdate(
   flow: MergeFlow,
   newTip: string,
   objects: readonly PackableObject[],

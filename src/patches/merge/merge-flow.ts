@@ -10,7 +10,7 @@ export type MergeStep =
   "building" | "publishing-state" | "pushing" | "publishing-status" | "broadcasting-state" | "done";
 
 /** The issues that a merge may close, and how that is told. */
-export interface IssueAutoResolve {
+interface IssueAutoResolve {
   issues: readonly ResolvableIssue[];
   /** What the branch gained since its last signed state: nobody has looked at these commits yet. */
   earlierCommits: readonly GitCommit[];

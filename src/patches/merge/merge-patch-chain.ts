@@ -6,7 +6,7 @@ import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { readSeriesFiles } from "../commits/rebuild-commit";
 import { applySeries } from "./apply-patch-series";
 
-export interface SeriesToMerge {
+interface SeriesToMerge {
   patches: readonly PatchEvent[];
   /** The commit on which the series stands, as its first patch says or as it was guessed. */
   base: string;
@@ -16,7 +16,7 @@ export interface SeriesToMerge {
   fallbackUrls?: readonly string[];
 }
 
-export interface MergedSeries {
+interface MergedSeries {
   /** The tree of the merge. */
   tree: string;
   /** The last commit of the series. */

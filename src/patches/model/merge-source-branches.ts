@@ -7,7 +7,7 @@ const MERGE_SOURCE_MAX_HEADS = 8;
 const MERGE_SOURCE_HISTORY_DEPTH = 200;
 
 /** The tip of a branch that merged commits may have come from. */
-export interface CandidateHead {
+interface CandidateHead {
   readonly name: string;
   readonly commitId: string;
 }

@@ -49,7 +49,7 @@ export interface PrUpdateRevision extends Revision {
 export type PrRevision = PatchSetRevision | PrUpdateRevision;
 
 /** Where the newest version ends, as its author says. */
-export interface PrTip {
+interface PrTip {
   readonly commitId: string | undefined;
   readonly explicitMergeBase: string | undefined;
   /** Further servers that may have its commits; none for a private repository, which only its own may hear of. */
@@ -57,7 +57,7 @@ export interface PrTip {
 }
 
 /** A commit of the first version, when there is no need to show that version by itself. */
-export interface InitialPatchCommit {
+interface InitialPatchCommit {
   readonly commitId: string | undefined;
   readonly eventId: string;
   readonly subject: string;
