@@ -153,7 +153,7 @@ export async function runRepositoryPreflight<Result>(
     }
   };
   refuseDuringOtherWrite();
-  readAllStates();
+  if (kind === REPO_STATE_KIND) readAllStates();
   const { identifier, isPrivate } = repo;
   const actorEvent = () => eventStore.getReplaceable(kind, actorPubkey, identifier);
   const winner = () =>
