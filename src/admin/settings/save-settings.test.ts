@@ -4,6 +4,7 @@ import { expect, test, vi } from "vitest";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import { addPendingChange } from "@/admin/membership/pending-changes";
 import { addEventsToLocalCache } from "@/device/local-event-cache";
+import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import type { Action } from "@/identity/accounts/action-runner";
@@ -47,6 +48,24 @@ const noMembership: MembershipMutation = {
   clearFailure: () => {},
   mutate: () => Promise.reject(new Error("nobody's role changes")),
 };
+/** Saves while the relays hold this announcement of the repository, and nothing else is changed. */
+const saveFields = (repo: RepositoryView, own: NostrEvent, tags: string[][]) =>
+  saveRepositorySettings(
+    {
+      repo,
+      pubkey: ada.pubkey,
+      membership: noMembership,
+      execute: (_request, write) =>
+        write({ actorEvent: own, winner: own, repositoryRelays: [], focusedOutboxRelays: [] }),
+    },
+    {
+      fields: { content: "", tags },
+      announcementId: own.id,
+      roster: undefined,
+      branch: undefined,
+      stateId: undefined,
+    },
+  );
 
 test("a save counts though a colleague's clock runs ahead, and takes back no name that they gave meanwhile", async () => {
   const now = Math.floor(Date.now() / 1000);
@@ -55,18 +74,7 @@ test("a save counts though a colleague's clock runs ahead, and takes back no nam
   for (const event of [own, colleagues]) eventStore.add(event);
   const repo = resolveRepositoryView([own, colleagues], ada.pubkey, "docs");
   if (!repo) throw new Error("no repository");
-  const fields = { content: "", tags: [...own.tags.slice(0, 2), ["name", repo.name], ["t", "manual"]] };
-  const save = () =>
-    saveRepositorySettings(
-      {
-        repo,
-        pubkey: ada.pubkey,
-        membership: noMembership,
-        execute: (_request, write) =>
-          write({ actorEvent: own, winner: own, repositoryRelays: [], focusedOutboxRelays: [] }),
-      },
-      { fields, announcementId: own.id, roster: undefined, branch: undefined, stateId: undefined },
-    );
+  const save = () => saveFields(repo, own, [...own.tags.slice(0, 2), ["name", repo.name], ["t", "manual"]]);
   await save();
   const [saved] = published.splice(0);
   const after = saved && resolveRepositoryView([saved, colleagues], ada.pubkey, "docs");
@@ -84,18 +92,7 @@ test("what another window saved a moment ago is not overwritten, though no relay
   if (!repo) throw new Error("no repository");
   eventStore.add(own);
   await addEventsToLocalCache([ada.sign({ ...own, created_at: 2000, tags: [...own.tags, ["t", "frogs"]] })]);
-  const found = { actorEvent: own, winner: own, repositoryRelays: [], focusedOutboxRelays: [] };
-  const saving = saveRepositorySettings(
-    { repo, pubkey: ada.pubkey, membership: noMembership, execute: (_request, write) => write(found) },
-    {
-      fields: { content: "", tags: own.tags },
-      announcementId: own.id,
-      roster: undefined,
-      branch: undefined,
-      stateId: undefined,
-    },
-  );
-  await expect(saving).rejects.toThrow(/changed after this operation/);
+  await expect(saveFields(repo, own, own.tags)).rejects.toThrow(/changed after this operation/);
   expect(published).toEqual([]);
 });
 
@@ -113,22 +110,7 @@ test("whoever was invited a moment ago stays invited when something else is save
   const created_at = Math.floor(signedAt / 1000) + 1;
   const invitation = ada.sign({ ...own, created_at, tags: [...own.tags, ["m", ben.pubkey, "1001"]] });
   addPendingChange({ announcement: invitation, signedAt });
-  await saveRepositorySettings(
-    {
-      repo,
-      pubkey: ada.pubkey,
-      membership: noMembership,
-      execute: (_request, write) =>
-        write({ actorEvent: own, winner: own, repositoryRelays: [], focusedOutboxRelays: [] }),
-    },
-    {
-      fields: { content: "", tags: [...own.tags, ["name", "Site"]] },
-      announcementId: own.id,
-      roster: undefined,
-      branch: undefined,
-      stateId: undefined,
-    },
-  );
+  await saveFields(repo, own, [...own.tags, ["name", "Site"]]);
   const [saved] = published.splice(0);
   expect(saved?.tags).toEqual([
     ["d", "site"],

@@ -51,6 +51,15 @@ export interface RepositoryKeys {
   readonly maintainers: readonly string[];
 }
 
+/** Whether it tells what a maintainer of the repository wants of a service for it. */
+export function isControlFor(
+  { pubkey, repositoryCoordinate }: CiServiceControl,
+  { coordinates, maintainers }: Pick<RepositoryKeys, "coordinates" | "maintainers">,
+): boolean {
+  const isAboutIt = repositoryCoordinate !== undefined && coordinates.includes(repositoryCoordinate);
+  return isAboutIt && maintainers.includes(pubkey);
+}
+
 /**
  * Reads the events of all formats, whoever sent them. Of several maintainers the last word counts: one may end what
  * another one asked for.
@@ -76,12 +85,7 @@ export function findRepositoryCoordinators(
   );
 
   const serviceControls = readServiceControls(events)
-    .filter(
-      (control) =>
-        maintainers.includes(control.pubkey) &&
-        control.repositoryCoordinate !== undefined &&
-        coordinates.includes(control.repositoryCoordinate),
-    )
+    .filter((control) => isControlFor(control, { coordinates, maintainers }))
     .sort((a, b) => compareEventsByTime(b.event, a.event));
   const current = new Map<string, CiServiceControl>();
   const previouslyRequested = new Set<string>();

@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { type CiRunGroup, outcomeOf } from "@/events/ci/ci-run-groups";
 import { readServiceControls } from "@/events/ci/coordinator-records";
+import { isControlFor } from "../coordinators/coordinator-state";
 import { indexRepositories, type NetworkRepository } from "../trust/network-evidence";
 import { maintainerRequestBehind } from "../trust/run-request";
 import type { CiTrustEvidence } from "../trust/trust-classification";
@@ -30,12 +31,11 @@ export function acceptanceEvidence(
     return (
       event !== undefined &&
       repositoriesIn(event).some((repository) => {
-        const serviceControls = controls.filter(
-          ({ pubkey, repositoryCoordinate: coordinate }) =>
-            repository.confirmedMaintainers.includes(pubkey) &&
-            coordinate !== undefined &&
-            repository.confirmedMaintainerCoordinates.includes(coordinate),
-        );
+        const keys = {
+          coordinates: repository.confirmedMaintainerCoordinates,
+          maintainers: repository.confirmedMaintainers,
+        };
+        const serviceControls = controls.filter((control) => isControlFor(control, keys));
         return maintainerRequestBehind(run, repository, { requests, serviceControls }) !== undefined;
       })
     );

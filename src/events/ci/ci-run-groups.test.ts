@@ -76,102 +76,40 @@ describe("runs", () => {
   });
 });
 
-const [loom, main, wip] = ["b".repeat(64), "refs/heads/main", "refs/heads/wip"];
-it.each<[string, string, string[][], string]>([
-  [
-    "an earlier one",
-    "a",
-    [
-      ["w", "ci"],
-      ["c", "1"],
-      ["r", main],
-    ],
-    "success",
-  ],
-  [
-    "none of another signer",
-    loom,
-    [
-      ["w", "ci"],
-      ["c", "1"],
-      ["r", main],
-    ],
-    "failure",
-  ],
-  [
-    "none of another workflow",
-    "a",
-    [
-      ["w", "lint"],
-      ["c", "1"],
-      ["r", main],
-    ],
-    "failure",
-  ],
-  [
-    "none of another branch",
-    "a",
-    [
-      ["w", "ci"],
-      ["c", "1"],
-      ["r", wip],
-    ],
-    "failure",
-  ],
+const loom = "b".repeat(64);
+const FAILED = { w: "ci", c: "1", r: "refs/heads/main" };
+it.each<[string, later: Partial<typeof FAILED> & { by?: string; more?: string[][] }, string]>([
+  ["an earlier one", {}, "success"],
+  ["none of another signer", { by: loom }, "failure"],
+  ["none of another workflow", { w: "lint" }, "failure"],
+  ["none of another branch", { r: "refs/heads/wip" }, "failure"],
+  ["none of a pull request", { more: [["E", "f".repeat(64)]] }, "failure"],
+  ["none in another repository", { more: [["a", `30617:${"f".repeat(64)}:fork`]] }, "failure"],
+  ["none that something else had set off, by itself", { more: [["o", "schedule"]] }, "failure"],
   [
     "one that something else had set off, when repeated by hand",
-    "a",
-    [
-      ["w", "ci"],
-      ["c", "1"],
-      ["r", main],
-      ["o", "manual"],
-      ["q", "e".repeat(64), "", loom, "manual-trigger"],
-    ],
+    {
+      more: [
+        ["o", "manual"],
+        ["q", "e".repeat(64), "", loom, "manual-trigger"],
+      ],
+    },
     "success",
   ],
-  [
-    "none that something else had set off, by itself",
-    "a",
-    [
-      ["w", "ci"],
-      ["c", "1"],
-      ["r", main],
-      ["o", "schedule"],
-    ],
-    "failure",
-  ],
-  [
-    "none in another repository",
-    "a",
-    [
-      ["a", `30617:${"f".repeat(64)}:fork`],
-      ["w", "ci"],
-      ["c", "1"],
-      ["r", main],
-    ],
-    "failure",
-  ],
-  [
-    "none of a pull request",
-    "a",
-    [
-      ["w", "ci"],
-      ["c", "1"],
-      ["r", main],
-      ["E", "f".repeat(64)],
-    ],
-    "failure",
-  ],
-])("a later run replaces %s", (_, pubkey, tags, status) => {
-  const about = [
-    ["w", "ci"],
-    ["c", "1"],
-    ["r", main],
-  ];
+])("a later run replaces %s", (_, { by = "a", more = [], ...changes }, status) => {
   const [failed, repeated] = [
-    sampleEvent({ kind: 9842, pubkey: "a", created_at: 10, tags: [...about, ["conclusion", "failure"]] }),
-    sampleEvent({ kind: 9842, pubkey, created_at: 20, tags: [...tags, ["conclusion", "success"]] }),
+    sampleEvent({
+      kind: 9842,
+      pubkey: "a",
+      created_at: 10,
+      tags: [...Object.entries(FAILED), ["conclusion", "failure"]],
+    }),
+    sampleEvent({
+      kind: 9842,
+      pubkey: by,
+      created_at: 20,
+      tags: [...Object.entries({ ...FAILED, ...changes }), ...more, ["conclusion", "success"]],
+    }),
   ];
   const counted = latestAttempts(buildCiRuns([failed, repeated], [], []));
   expect(aggregateCiStatus(counted.map((run) => run.status))).toBe(status);
