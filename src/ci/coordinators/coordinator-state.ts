@@ -19,8 +19,6 @@ export interface RepositoryCoordinatorEntry {
   readonly advertisement: CiCoordinatorAdvertisement;
   readonly readiness?: CiRequestReadinessList | undefined;
   readonly repositoryStatus?: CiRepositoryStatus | undefined;
-  /** What maintainers last asked of it. */
-  readonly serviceControl?: { readonly requested: boolean; readonly event: CiServiceControl } | undefined;
   readonly availability: "watching" | "ready";
 }
 
@@ -87,23 +85,20 @@ export function findRepositoryCoordinators(
   const serviceControls = readServiceControls(events)
     .filter((control) => isControlFor(control, { coordinates, maintainers }))
     .sort((a, b) => compareEventsByTime(b.event, a.event));
-  const current = new Map<string, CiServiceControl>();
+  const currentlyRequested = new Set<string>();
   const previouslyRequested = new Set<string>();
   for (const [pubkey, controls] of groupBy(serviceControls, (control) => control.coordinatorPubkey)) {
-    current.set(pubkey, controls[0]);
-    if (!controls[0].isRequest && controls.some(({ isRequest }) => isRequest))
-      previouslyRequested.add(pubkey);
+    if (controls[0].isRequest) currentlyRequested.add(pubkey);
+    else if (controls.some(({ isRequest }) => isRequest)) previouslyRequested.add(pubkey);
   }
 
   const coordinators = Array.from(advertisements, ([pubkey, advertisement]): RepositoryCoordinatorEntry => {
-    const control = current.get(pubkey);
     const repositoryStatus = statuses.get(pubkey);
     return {
       pubkey,
       advertisement,
       readiness: readiness.get(pubkey),
       repositoryStatus,
-      serviceControl: control && { requested: control.isRequest, event: control },
       availability: repositoryStatus ? "watching" : "ready",
     };
   });
@@ -116,9 +111,7 @@ export function findRepositoryCoordinators(
           b.advertisement.event.created_at - a.advertisement.event.created_at,
       ),
     serviceControls,
-    currentlyRequestedCoordinatorPubkeys: new Set(
-      [...current.values()].filter(({ isRequest }) => isRequest).map((control) => control.coordinatorPubkey),
-    ),
+    currentlyRequestedCoordinatorPubkeys: currentlyRequested,
     previouslyRequestedCoordinatorPubkeys: previouslyRequested,
   };
 }
