@@ -59,10 +59,13 @@ function samePeople(a: People, b: People): boolean {
 
 /** Relays take a few filters at once. */
 const MOST_KNOWN_STATES = 3;
+/** A state that names fewer branches and tags has some kilobytes. */
+const MANY_REFS = 50;
 
 /**
- * Asks for states but for those that are known: that of a large repository has a hundred kilobytes, and each relay would
- * send it again with every visit. Older ones are asked for, too: they tell which relays lag behind.
+ * Asks for states but for those that are known and large: that of a thousand branches and tags has a hundred kilobytes, and
+ * each relay would send it again with every visit. Older ones are asked for, too: they tell which relays lag behind. What
+ * stays unseen until somebody writes is another state of the same second.
  */
 export function filtersForOtherStates(identifier: string, authors: readonly string[]): Filter[] {
   const ofAuthors = (pubkeys: readonly string[]) => ({
@@ -72,6 +75,7 @@ export function filtersForOtherStates(identifier: string, authors: readonly stri
   });
   const known = authors
     .flatMap((author) => eventStore.getReplaceable(REPO_STATE_KIND, author, identifier) ?? [])
+    .filter(({ tags }) => tags.length > MANY_REFS)
     .slice(0, MOST_KNOWN_STATES);
   const others = authors.filter((author) => !known.some(({ pubkey }) => pubkey === author));
   return [

@@ -167,9 +167,29 @@ it("tells the newest state, and which relay still serves an older one", async ()
   await expect.poll(() => states()?.repoState).toBe(null);
 });
 
-it("has no relay send a state that is known, until somebody is about to write", async () => {
+it("finds what another device signed in the same second as the known state", async () => {
+  const signState = (commitId: string) => {
+    const tags = [
+      ["d", identifier],
+      ["refs/heads/main", commitId],
+    ];
+    return ada.sign({ kind: 30618, created_at: 200, tags });
+  };
+  const [one, other] = [signState("a".repeat(40)), signState("b".repeat(40))];
+  const [counting, known] = one.id < other.id ? [one, other] : [other, one];
+  const relay = await startRelay(counting);
+  relay.relay.stored.load([announce(ada, [relay.url], [["M", ada.pubkey]])]);
+  await addEventsToLocalCache([known]);
+  const page = open(ada, { relayHints: [relay.url] });
+  await expect.poll(() => page.repo()?.confirmedMaintainers).toEqual([ada.pubkey]);
+  const shown = statesOf(page.resolved());
+  await expect.poll(() => shown()?.repoState?.event.id).toBe(counting.id);
+});
+
+it("has no relay send a large state that is known, until somebody is about to write", async () => {
   const relay = await startRelay();
-  const tags = [["d", identifier]];
+  const refs = Array.from({ length: 60 }, (_, i) => [`refs/tags/v${i}`, "a".repeat(40)]);
+  const tags = [["d", identifier], ...refs];
   const older = ada.sign({ kind: 30618, created_at: 100, tags });
   const state = ada.sign({ kind: 30618, created_at: 200, tags });
   const behind = await startRelay(older);
