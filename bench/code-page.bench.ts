@@ -38,6 +38,7 @@ export async function measure(): Promise<Figure[]> {
         name: `longest time that opening ${name} (${Math.round(text.length / 1000)} KB) holds the page up`,
         ms: await longestHold(page, () => openFile(page, name)),
         peer: { name: "laying out its bare text", ms: await timePlainLayout(page, text) },
+        atMost: 0.5,
       });
     }
     await slot.leave();

@@ -105,17 +105,18 @@ export async function measure(): Promise<Figure[]> {
     await page.waitForTimeout(3_000);
 
     const figures: Figure[] = [];
-    const watch = async (name: string, action: () => Promise<unknown>, atMost?: number) =>
+    const watch = async (name: string, action: () => Promise<unknown>, atMost = 1) =>
       figures.push({
         name: `longest time that ${name} holds the page up`,
         ms: await longestHold(page, action),
         peer: { name: "what nobody notices", ms: 100 },
         atMost,
       });
-    await watch("opening it", () => open(page, `${issues}/${discussion}`), 1);
+    await watch("opening it", () => open(page, `${issues}/${discussion}`));
     await page.getByText(`${COMMENTS} comments`).waitFor();
-    await watch("scrolling through it", () => scroll(page), 1);
-    await watch("leaving it", () => open(page, `${issues}/${neighbour.id}`));
+    await watch("scrolling through it", () => scroll(page));
+    // All comments go at once, while people wait for another page anyway.
+    await watch("leaving it", () => open(page, `${issues}/${neighbour.id}`), 1.5);
     await watch("coming back", () => open(page, `${issues}/${discussion}`));
     await slot.leave();
     return figures;

@@ -7,6 +7,8 @@ import type { Figure } from "./figure";
 import { addLargeProject, changedFiles, longFile } from "./large-project";
 
 const visits = 5;
+/** A plain page needs no code, which a first visit fetches and a second one only starts. */
+const atMost = { first: 5, second: 4.5 };
 
 const lines = [
   { name: "loopback", latency: 0, throughput: -1 },
@@ -118,6 +120,7 @@ export async function measure(): Promise<Figure[]> {
             name: `${name}, ${visit} visit, ${line}`,
             ms: median(times[visit]),
             peer: { name: "as a plain page", ms: median(plain[visit]) },
+            atMost: atMost[visit],
           });
         }
       }
