@@ -102,8 +102,10 @@ test.each([1, 2, 3, 4, 6])(
 );
 
 test("counts branches of which each server lacks some", async () => {
-  const { repository, tips } = await makeHistory(5);
+  const { repository } = await makeHistory(5);
   const base = await git(repository, ["rev-parse", "c299"]);
+  const branches = ["c26?", "c27?", "c28?"].map((name) => `refs/heads/${name}`);
+  const tips = (await git(repository, ["for-each-ref", "--format=%(objectname)", ...branches])).split("\n");
   const names = ["some.git", "others.git"];
   for (const [index, name] of names.entries()) {
     const listed = [base, ...tips.filter((_, i) => i % 2 === index)].map((id) => `${id}:refs/heads/${id}`);

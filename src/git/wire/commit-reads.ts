@@ -44,7 +44,11 @@ export async function readCommits(
   ids: readonly string[],
   signal: AbortSignal,
 ): Promise<Map<string, GitCommit>> {
-  const commits = await findAmong(ids, (some) => readCommitsFrom(server, some, 1, signal));
+  const commits = await findAmong(
+    ids,
+    (some) => readCommitsFrom(server, some, 1, signal),
+    () => server.access.listRefTargets(server.url),
+  );
   return new Map(commits.map((commit) => [commit.hash, commit]));
 }
 

@@ -6,7 +6,7 @@ import type { GitCommit } from "../objects/commit-objects";
 import type { FullTree, GitTree } from "../objects/tree-objects";
 import type { CorsProxyResolver } from "./cors-proxy";
 import { classifyGitError, failureMessage, GitFetchError, GitStatusError } from "./git-errors";
-import { fetchUploadPackRefs, type InfoRefs, type RequestHeaders } from "./ref-advertisement";
+import { fetchUploadPackRefs, type InfoRefs, objectIdsOf, type RequestHeaders } from "./ref-advertisement";
 import type { UploadPackServer } from "./upload-pack";
 
 /** A server that answers: what it can do is known, and its objects can be read. */
@@ -190,6 +190,12 @@ export class ServerAccess {
     const movedTo = this.authorizationProvider ? undefined : info.movedTo;
     const { capabilities, isShallow = false } = info;
     return { access: this, url, capabilities, movedTo, isShallow, onSlow };
+  }
+
+  /** What the server's refs stand for, as far as it has told them. */
+  listRefTargets(url: string): readonly string[] {
+    const info = this.cache.peekInfoRefs(url);
+    return info ? objectIdsOf(info.refs) : [];
   }
 
   /** Sends one request. */

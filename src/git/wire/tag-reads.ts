@@ -14,11 +14,12 @@ export async function readTags(
   signal: AbortSignal,
 ): Promise<Map<string, TagOrType>> {
   const { access } = server;
-  const objects = await findAmong(ids, async (some) => {
+  const read = async (some: readonly string[]) => {
     const found = await access.sendTimed(server, signal, (to) => fetchHistory(to, some, 1, signal));
     access.cache.putCommits(commitsIn(found));
     return some.flatMap((id) => found.get(id) ?? []);
-  });
+  };
+  const objects = await findAmong(ids, read, () => access.listRefTargets(server.url));
   const found = new Map<string, TagOrType>();
   const tags: [id: string, tag: GitTag][] = [];
   for (const object of objects) {

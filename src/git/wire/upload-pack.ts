@@ -1,5 +1,6 @@
 import { throwIfAborted } from "@/lib/abort-signals";
 import { workInSlices } from "@/lib/hand-back-thread";
+import { slicesOf } from "@/lib/slices";
 import { isFullCommitId } from "../objects/commit-ids";
 import { type GitCommit, parseCommitObject } from "../objects/commit-objects";
 import {
@@ -138,10 +139,14 @@ async function requestObjects(
 /** So many refusals are enough to leave the rest to another server. */
 const MOST_REFUSALS = 16;
 
-/** Reads those objects that the server has: one that is missing fails the request for all, so it is narrowed down. */
+/**
+ * Reads those objects that the server has: one that is missing fails the request for all, so it is narrowed down. What
+ * `listRefs` gives, the server says to have: that comes apart from the others first.
+ */
 export async function findAmong<Found>(
   ids: readonly string[],
   fetchAll: (ids: readonly string[]) => Promise<readonly Found[]>,
+  listRefs: () => readonly string[] = () => [],
 ): Promise<Found[]> {
   const found: Found[] = [];
   let refusals = 0;
@@ -153,9 +158,14 @@ export async function findAmong<Found>(
       if (!(failure instanceof MissingRefError)) throw failure;
       refusals++;
       if (some.length === 1) return;
-      const half = Math.ceil(some.length / 2);
-      await Promise.all([read(some.slice(0, half)), read(some.slice(half))]);
+      await Promise.all(partsOf(some).map(read));
     }
+  };
+  const partsOf = (some: readonly string[]) => {
+    const listed = some === ids ? new Set(listRefs()) : undefined;
+    const there = some.filter((id) => listed?.has(id));
+    if (there.length > 0 && there.length < some.length) return [there, some.filter((id) => !listed?.has(id))];
+    return slicesOf(some, Math.ceil(some.length / 2));
   };
   await read(ids);
   return found;
