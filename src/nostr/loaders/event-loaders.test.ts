@@ -111,7 +111,6 @@ it("lets nobody wait behind dozens of silent relays that another text names", as
 });
 
 it("loads no announcement of which it isn't known whether it is private, nor ever a private one", async () => {
-  hurryTimers();
   const cleo = person("cleo");
   const release = ["open", "secret"].map((name) => holdBack(repoCoordinate(cleo.pubkey, name)));
   for (const identifier of ["open", "secret"]) {

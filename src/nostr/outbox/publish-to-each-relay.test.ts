@@ -7,6 +7,7 @@ import {
   setPrivateCoordinateRelays,
   setPrivateRelayAccountContext,
 } from "@/device/private-repository-registry";
+import { hurryTimers } from "@/lib/test-clock";
 import { person } from "../../../world/people";
 import { eventStore } from "../event-store";
 import { authenticateRelays, type RelayAccount } from "../relay-authentication";
@@ -69,6 +70,7 @@ test("a connection lost while publishing is tried again, also when the relay had
 });
 
 test("one GRASP relay is enough, and none is a failure that names each reason", async () => {
+  hurryTimers();
   const [a, b, silent] = [await startRelay(), await startRelay(), await startRelay()];
   silent.relay.conduct.answerEvent = () => "silence";
   a.relay.conduct.answerEvent = () => ({ accepted: false, message: "invalid: no such owner" });

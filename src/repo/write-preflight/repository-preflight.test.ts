@@ -5,6 +5,7 @@ import { secretStorage } from "@/device/secret-storage";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { accounts } from "@/identity/accounts/accounts";
 import { restoreAndPersistAccounts } from "@/identity/accounts/saved-accounts";
+import { hurryTimers } from "@/lib/test-clock";
 import { eventStore } from "@/nostr/event-store";
 import { startRelay, type TestRelay } from "@/nostr/test-relays";
 import { type Person, person } from "../../../world/people";
@@ -101,6 +102,7 @@ it("lets one write through at a time, also when both were checked together", asy
 });
 
 it("also looks where a new maintainer publishes before it takes their first announcement for the first", async () => {
+  hurryTimers();
   const outbox = await startRelay(announce(cleo, 500));
   const request = { kind: 30617, actorPubkey: cleo.pubkey };
   await expect(write(request).done).rejects.toThrow("No current NIP-65 outbox relays are available");
