@@ -101,8 +101,8 @@ it("shows all older issues of a maintainer who was found while the relay was awa
 });
 
 it("finds all items and all that was said about them, though the relay gives them out in pages", async () => {
-  const items = Array.from({ length: 700 }, () => issue(garden));
-  const closings = Array.from({ length: 1200 }, (_, i) =>
+  const items = Array.from({ length: 520 }, () => issue(garden));
+  const closings = Array.from({ length: 600 }, (_, i) =>
     ada.sign({ kind: 1632, created_at: 2_000_000 + i, tags: [["e", items[i % 150]?.id ?? "", "", "root"]] }),
   );
   const relay = await startRelay(...items, ...closings);

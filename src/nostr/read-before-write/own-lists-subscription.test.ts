@@ -3,14 +3,12 @@ import { expect, it, vi } from "vitest";
 import { person } from "@/../world/people";
 import { addEventsToLocalCache } from "@/device/local-event-cache";
 import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
-import { hurryTimers } from "@/lib/test-clock";
 import { eventStore } from "../event-store";
 import { startRelay } from "../test-relays";
 import { ownDeletionsProgress, ownListsProgress } from "./own-lists-read-progress";
 import { startUserIdentitySubscription } from "./own-lists-subscription";
 
 it("keeps one's own lists current, and looks for the deletion of the versions at hand", async () => {
-  hurryTimers();
   const ada = person("ada");
   const follows = (created_at: number) => ada.sign({ kind: 10018, created_at });
   const [older, newer] = [follows(100), follows(200)];

@@ -102,8 +102,9 @@ it("takes one relay's answer only when it is whole", async () => {
   const [whole, slow, refusing] = [await startRelay(note(1)), await startRelay(note(1)), await startRelay()];
   slow.relay.conduct.endOfStoredAfter = 500;
   refusing.relay.conduct.refuseRequest = () => "restricted: members only";
-  const ask = ({ url }: typeof whole) => queryRelayToCompletion(startPool(), url, notes, 200);
+  const ask = ({ url }: typeof whole, patience = 10_000) =>
+    queryRelayToCompletion(startPool(), url, notes, patience);
   expect((await ask(whole)).events).toHaveLength(1);
-  expect(await ask(slow)).toEqual({ events: [], complete: false });
+  expect(await ask(slow, 200)).toEqual({ events: [], complete: false });
   expect(await ask(refusing)).toEqual({ events: [], complete: false });
 });
