@@ -23,6 +23,8 @@ beforeAll(async () => {
   await git(server.folder, ["clone", "-qb", "apart", server.repository, work]);
   const series = await git(server.repository, ["format-patch", "--stdout", "main..two"]);
   await git(work, ["am", "-q"], { input: `${series}\n` });
+  const date = await git(work, ["log", "-1", "--format=%ad", "--date=raw"]);
+  await git(work, ["commit", "-q", "--allow-empty", "-m", "Made in the same second", "--date", date]);
   await git(work, ["push", "-q", "origin", "HEAD:applied"]);
   pool = new GitServerPool({ cloneUrls: [server.cloneUrl] });
 }, 60_000);
@@ -38,7 +40,7 @@ test.each([
     "was put on the branch's tip",
     "applied",
     2,
-    { status: "already-merged", landing: { author: { email: "ada@example.org" } } },
+    { status: "already-merged", landing: { message: expect.stringContaining("Change something") } },
   ],
   ["is not merged without its end", "apart", 1, { status: "error" }],
 ])("a series %s", async (_, target, count, expected) => {

@@ -4,6 +4,7 @@ import { patchIdentity } from "@/events/items/patch-identity";
 import type { MissingPatches } from "@/events/items/patch-series-gaps";
 import { findLanding } from "@/git/commit-graph";
 import type { GitCommit } from "@/git/objects/commit-objects";
+import { commitSubject } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { compareCommits } from "@/git/pool/history-queries";
 import { applyPatchChainToTip } from "../merge/apply-patch-series";
@@ -73,9 +74,11 @@ async function findReplay(
   const head = await pool.getFullTree(targetHead, signal);
   if (!author || head?.commit.tree !== tree) return undefined;
   const history = await pool.getCommitHistory(targetHead, REPLAY_DEPTH, signal);
-  return history?.find(
+  const likely = history?.filter(
     (commit) => commit.author.timestamp === author.timestamp && commit.author.email === author.email,
   );
+  // Scripts make several commits in one second, and whoever applies a patch may give it another title.
+  return likely?.find(({ message }) => commitSubject(message) === last.subject) ?? likely?.[0];
 }
 
 /** Undefined when nobody knows where the series begins. */
