@@ -69,6 +69,23 @@ test("a series is what its author and the maintainers sent", () => {
       {},
       ["1 2b 3"],
     ],
+    [
+      "a patch sent again in answer to its older form",
+      [
+        patch("1", undefined, { number: "1/3" }),
+        patch("2", "1", { number: "2/3", on: "1" }),
+        patch("3", "2", { number: "3/3", on: "2" }),
+        patch("2b", "2", { number: "2/3", on: "1" }),
+      ],
+      {},
+      ["1 2b 3"],
+    ],
+    [
+      "two patches of one title that stand on each other",
+      [patch("1"), patch("2", "1", { on: "1" }), patch("2b", "2", { on: "2" })],
+      {},
+      ["1 2 2b"],
+    ],
     ["a patch whose predecessor was deleted", [patch("1"), patch("3", "2", { thread: "1" })], {}, ["1 (3)"]],
     [
       "a maintainer's patch between two others",

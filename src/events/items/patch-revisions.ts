@@ -13,6 +13,8 @@ export interface PatchRevisionChain {
   readonly rootPatch: PatchEvent;
   /** The patches in the order in which they apply. */
   readonly chain: readonly PatchEvent[];
+  /** All that was sent for this version, with what newer forms have replaced. */
+  readonly sent: readonly PatchEvent[];
   /** What was sent for this version too, and has no place in it: whoever merged the chain would lose that. */
   readonly leftOut: readonly PatchEvent[];
 }
@@ -80,13 +82,13 @@ export function buildPatchRevisions(
   const versions = patchesByVersion(rootPatch, patchesNaming, authority);
   const laterRoots = [...versions.keys()].filter((root) => root !== rootPatch).sort(newestFirst);
   return [rootPatch, ...laterRoots.reverse()].map((root) => {
-    const patches = versions.get(root) ?? [];
+    const sent = versions.get(root) ?? [];
     // Those by a clock that is ahead have no place yet, and would be lost all the same.
-    const dated = patches.filter(({ event }) => !isDatedAhead(event));
+    const dated = sent.filter(({ event }) => !isDatedAhead(event));
     const chain = [...followPatchChain(root, dated)];
     const isSentAgain = (patch: PatchEvent) => chain.some((other) => isOlderForm(patch, other));
-    const others = patches.filter((patch) => !chain.includes(patch) && !patch.isCoverLetter);
-    return { rootPatch: root, chain, leftOut: others.filter((patch) => !isSentAgain(patch)) };
+    const others = sent.filter((patch) => !chain.includes(patch) && !patch.isCoverLetter);
+    return { rootPatch: root, chain, sent, leftOut: others.filter((patch) => !isSentAgain(patch)) };
   });
 }
 
@@ -126,14 +128,17 @@ function patchesByVersion(
 function followPatchChain(start: PatchEvent, patches: readonly PatchEvent[]): Set<PatchEvent> {
   const answers = groupBy(patches, ({ replyToId }) => replyToId);
   const chain = new Set([start]);
-  const isLeft = (patch: PatchEvent) => !chain.has(patch);
-  for (let last = start; chain.size < MAX_SERIES_LENGTH; ) {
+  const followed = new Set([start]);
+  const isLeft = (patch: PatchEvent) => !followed.has(patch);
+  for (let last = start; followed.size < MAX_SERIES_LENGTH; ) {
     // What followed a patch that was sent again still follows, where it says so itself.
     const next =
       nextInSeries((answers.get(last.id) ?? []).filter(isLeft)) ??
       nextInSeries(patches.filter((patch) => isLeft(patch) && isLater(patch, last)));
     if (!next) break;
+    if (takesPlaceOf(next, last)) chain.delete(last);
     chain.add(next);
+    followed.add(next);
     last = next;
   }
   return chain;
@@ -163,6 +168,13 @@ function isOlderForm(old: PatchEvent, patch: PatchEvent): boolean {
   const [number, other] = [old.patchNumber, patch.patchNumber];
   if (number && other && number.total === other.total) return number.number === other.number;
   return old.subject === patch.subject && old.subject !== UNTITLED;
+}
+
+/** Whether a patch answers another one as its newer form, in place of standing on its commit. */
+function takesPlaceOf(patch: PatchEvent, old: PatchEvent): boolean {
+  const { subject, parentCommitId } = patch;
+  const isElsewhere = parentCommitId !== undefined && parentCommitId !== old.commitId;
+  return isElsewhere && subject === old.subject && isOlderForm(old, patch);
 }
 
 /** Two of the same second stand in the same order for everybody, whichever arrived first. */

@@ -36,6 +36,8 @@ export interface PatchSetRevision extends Revision {
   readonly type: "patch-set";
   /** In the order in which they apply. */
   readonly patches: readonly PatchEvent[];
+  /** Those, and what else was sent for this version. */
+  readonly sentPatches: readonly PatchEvent[];
   readonly missing: MissingPatches | undefined;
   readonly rootPatchEvent: NostrEvent;
 }
@@ -75,10 +77,10 @@ export interface PrItem extends ItemDetail<PrRevision> {
   readonly hasCoverLetter: boolean;
 }
 
-/** The patches of all versions; none for a pull request. */
+/** The patches of all versions, with those that were sent anew: others may follow them. None for a pull request. */
 export function patchIdsOf({ revisions }: Pick<PrItem, "revisions">): string[] {
   return revisions.flatMap((version) =>
-    version.type === "patch-set" ? version.patches.map(({ id }) => id) : [],
+    version.type === "patch-set" ? version.sentPatches.map(({ id }) => id) : [],
   );
 }
 
@@ -102,7 +104,10 @@ export function prItemModel(rootId: string, open: RepositoryView): Model<PrItem 
     const { revisions, tip } = isPatch
       ? patchVersions(root, (id) => related(id).patches, revisers)
       : prVersions(root, events.prUpdateEvents, revisers);
-    const toVersions = revisions.flatMap(({ events }) => events.flatMap(({ id }) => related(id).comments));
+    const versionIds = revisions.flatMap(({ events }) => events.map(({ id }) => id));
+    const toVersions = unique([...versionIds, ...patchIdsOf({ revisions })]).flatMap(
+      (id) => related(id).comments,
+    );
     const comments = unique([...events.comments, ...toVersions]).sort((a, b) => compareEventsByTime(b, a));
     const detail = buildItemDetail(root, { ...events, comments }, repository, revisions);
     const others = [...toVersions, ...revisions].map(({ pubkey }) => pubkey);
@@ -130,7 +135,7 @@ function patchVersions(
 }
 
 function patchSetRevision(version: PatchRevisionChain, superseded: boolean): PatchSetRevision {
-  const { rootPatch, chain } = version;
+  const { rootPatch, chain, sent } = version;
   return {
     type: "patch-set",
     createdAt: rootPatch.createdAt,
@@ -141,6 +146,7 @@ function patchSetRevision(version: PatchRevisionChain, superseded: boolean): Pat
     cloneUrls: collectCloneUrls(chain),
     superseded,
     patches: chain,
+    sentPatches: sent,
     missing: missingPatches(version),
     rootPatchEvent: rootPatch.event,
   };
