@@ -1,6 +1,6 @@
 import { Fragment } from "react";
-import { Link } from "react-router";
 import { UserName } from "@/identity/people/user-link";
+import { AdvancedRepairLink } from "./advanced-repair-link";
 
 /** A refusal names people by their keys, and may send its reader to advanced repair. Other ids stay as they are. */
 export function RefusalText({ text, basePath }: { text: string; basePath: string }) {
@@ -11,9 +11,7 @@ export function RefusalText({ text, basePath }: { text: string; basePath: string
       {position % 2 === 0 ? (
         part
       ) : part === "advanced repair" ? (
-        <Link to={`${basePath}/settings/advanced`} className="text-accent underline">
-          {part}
-        </Link>
+        <AdvancedRepairLink basePath={basePath} />
       ) : (
         <UserName pubkey={part} />
       )}

@@ -1,7 +1,7 @@
 import { Plus, Undo2, Users, X } from "lucide-react";
 import { npubEncode } from "nostr-tools/nip19";
 import { type ReactNode, useId, useMemo, useState } from "react";
-import { Link } from "react-router";
+import { AdvancedRepairLink } from "@/admin/membership/advanced-repair-link";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import { invitedOrPresent, removableBy } from "@/admin/membership/own-list";
 import { RefusalText } from "@/admin/membership/refusal-text";
@@ -103,10 +103,7 @@ export function MaintainersSection(props: MaintainersSectionProps) {
             {lead === undefined ? (
               <>
                 This repository has no lead, who alone can invite and remove maintainers. Choose one in{" "}
-                <Link to={`${basePath}/settings/advanced`} className="text-accent hover:underline">
-                  advanced repair
-                </Link>
-                .
+                <AdvancedRepairLink basePath={basePath} />.
               </>
             ) : (
               <>

@@ -105,6 +105,17 @@ function findLeftEntry(form: HTMLElement | null): HTMLInputElement | undefined {
   return [...fields].find(({ value }) => value.trim() !== "");
 }
 
+/** Why nothing was saved, and what can be done: change something first, try again, or save over what relays may hold. */
+interface SaveProblem {
+  readonly reason: string;
+  readonly wayOn: "change" | "retry" | "overrule";
+}
+
+function wayOnAfter(failure: unknown): SaveProblem["wayOn"] {
+  if (failure instanceof UnreadRelaysError) return "overrule";
+  return failure instanceof RepositoryMembershipMutationRefusal && !failure.mayPass ? "change" : "retry";
+}
+
 const NOBODY: StagedRoster = { invited: [], removed: [] };
 
 /** Without what an earlier save, whose end nobody saw, or another device has done since. */
@@ -132,7 +143,7 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
   const [chosenBranch, setChosenBranch] = useState<string>();
   const sections = useRef<HTMLDivElement>(null);
   const [isSaving, setIsSaving] = useState(false);
-  const [problem, setProblem] = useState<{ reason: string; mayPass: boolean; isUnread: boolean }>();
+  const [problem, setProblem] = useState<SaveProblem>();
 
   const saved = settingsFormOf(announcement);
   const isOwnUpstream = upstreamMatchesRepo(form.upstream, announcement.pubkey, repo.identifier, [
@@ -172,7 +183,7 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
       left.scrollIntoView({ block: "center" });
       left.focus({ preventScroll: true });
       const reason = `“${left.value.trim()}” is not added yet. Add it, or clear the field.`;
-      return setProblem({ reason, mayPass: false, isUnread: false });
+      return setProblem({ reason, wayOn: "change" });
     }
     const isStillHere = rememberPage();
     setIsSaving(true);
@@ -194,11 +205,7 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
       if (isStillHere()) navigate(`${basePath}/about`);
     } catch (failure) {
       const reason = messageOf(failure, "Failed to save changes");
-      setProblem({
-        reason,
-        mayPass: !(failure instanceof RepositoryMembershipMutationRefusal) || failure.mayPass,
-        isUnread: failure instanceof UnreadRelaysError,
-      });
+      setProblem({ reason, wayOn: wayOnAfter(failure) });
       if (!isStillHere())
         toast({
           variant: "destructive",
@@ -254,8 +261,8 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
               <span className="min-w-0 flex-1 wrap-anywhere">
                 <RefusalText text={problem.reason} basePath={basePath} />
               </span>
-              {maySave && problem.mayPass && <RetryButton onRetry={() => save(false)} />}
-              {maySave && problem.isUnread && (
+              {maySave && problem.wayOn !== "change" && <RetryButton onRetry={() => save(false)} />}
+              {maySave && problem.wayOn === "overrule" && (
                 <Button size="sm" variant="outline" onClick={() => save(true)}>
                   Save anyway
                 </Button>

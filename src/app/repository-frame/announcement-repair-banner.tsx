@@ -1,6 +1,6 @@
 import { Wrench } from "lucide-react";
 import { useId, useState } from "react";
-import { Link } from "react-router";
+import { AdvancedRepairLink } from "@/admin/membership/advanced-repair-link";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import type { InvalidSelfDeferWarning } from "@/events/authority/announcement-roles";
 import { relevantWarnings } from "@/events/authority/relevant-warnings";
@@ -83,10 +83,8 @@ export function AnnouncementRepairBanner(props: AnnouncementRepairBannerProps) {
           {choice.needsAdvancedRepair && (
             <p>
               No guided repair covers this part of your announcement's history.{" "}
-              <Link to={`${basePath}/settings/advanced`} className="text-accent underline">
-                Open advanced repair
-              </Link>{" "}
-              to review and rewrite your raw role records.
+              <AdvancedRepairLink basePath={basePath}>Open advanced repair</AdvancedRepairLink> to review and
+              rewrite your raw role records.
             </p>
           )}
         </div>

@@ -1,5 +1,5 @@
 import { UserPlus } from "lucide-react";
-import { Link } from "react-router";
+import { AdvancedRepairLink } from "@/admin/membership/advanced-repair-link";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { UserLink } from "@/identity/people/user-link";
@@ -50,10 +50,7 @@ export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProp
           {isBlocked && (
             <p className="text-muted">
               Your announcement doesn’t say when your earlier role here ended. Write that time into it in{" "}
-              <Link to={`${basePath}/settings/advanced`} className="text-accent underline">
-                advanced repair
-              </Link>{" "}
-              first, in place of the word defer.
+              <AdvancedRepairLink basePath={basePath} /> first, in place of the word defer.
             </p>
           )}
           <MembershipFailure membership={membership} basePath={basePath} />

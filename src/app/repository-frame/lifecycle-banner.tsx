@@ -1,6 +1,7 @@
 import { Archive, type LucideIcon, UserX } from "lucide-react";
 import { Fragment, type ReactNode } from "react";
 import { Link } from "react-router";
+import { AdvancedRepairLink } from "@/admin/membership/advanced-repair-link";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { mayBecomeLead, otherLeads } from "@/events/authority/succession";
 import { UserLink, UserName } from "@/identity/people/user-link";
@@ -33,10 +34,8 @@ export function RepoLifecycleBanner({ repo, basePath, visitor }: RepoLifecycleBa
         text={
           <>
             <UserLink pubkey={successor} variant="inline" /> leads it now.{" "}
-            <Link to={`${basePath}/settings/advanced`} className="text-accent underline">
-              Name them as the lead
-            </Link>
-            , and whoever comes here is led to their copy.
+            <AdvancedRepairLink basePath={basePath}>Name them as the lead</AdvancedRepairLink>, and whoever
+            comes here is led to their copy.
           </>
         }
       />
@@ -109,10 +108,7 @@ function WayOn({ repo, basePath, visitor }: RepoLifecycleBannerProps) {
       {mayBecomeLead(repo, visitor) && (
         <>
           You were a maintainer:{" "}
-          <Link to={`${basePath}/settings/advanced`} className="text-accent underline">
-            carry the repository on
-          </Link>
-          .
+          <AdvancedRepairLink basePath={basePath}>carry the repository on</AdvancedRepairLink>.
         </>
       )}
     </>
