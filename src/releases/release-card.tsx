@@ -53,8 +53,8 @@ export function ReleaseCard({
         isLatest && "border-open",
       )}
     >
-      <header className="flex items-start gap-2 pt-3 pr-2 pl-4">
-        <div className="min-w-0 flex-1">
+      <header className="flex flex-wrap items-start gap-x-2 pt-3 pr-2 pl-4">
+        <div className="min-w-0 flex-1 basis-40">
           <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
             <Heading className="text-lg font-semibold [overflow-wrap:anywhere]">
               {application && page !== "application" ? (
@@ -81,7 +81,7 @@ export function ReleaseCard({
           </div>
           <ReleaseByline release={release} source={application && builtFrom(application)} gitTags={gitTags} />
         </div>
-        <EventActionBar event={release.event} />
+        <EventActionBar event={release.event} className="ml-auto" />
       </header>
       <div className="px-4 pt-3 pb-4">
         {release.notes.trim() ? (

@@ -4,7 +4,7 @@ import { useState } from "react";
 import { Link } from "react-router";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { DeleteRepositoryDialog } from "@/repo/about/delete-repository-dialog";
-import { Button } from "@/ui/controls/button";
+import { Button, LONG_LABEL_CLASSES } from "@/ui/controls/button";
 import { SettingsSection } from "@/ui/settings-section";
 
 interface DangerZoneProps {
@@ -43,7 +43,7 @@ export function DangerZone({ repo, announcement, basePath, isBusy }: DangerZoneP
             announcement with a full signed preview — for histories the guided repairs cannot fix.
           </p>
         </div>
-        <Button variant="outline" asChild>
+        <Button variant="outline" className={LONG_LABEL_CLASSES} asChild>
           <Link to={`${basePath}/settings/advanced`}>Open advanced repair</Link>
         </Button>
       </div>

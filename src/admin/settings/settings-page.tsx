@@ -269,7 +269,7 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
               )}
             </div>
           )}
-          <div className="flex justify-end gap-2">
+          <div className="flex flex-wrap justify-end gap-2">
             <Button variant="ghost" asChild>
               <Link to={`${basePath}/about`}>Cancel</Link>
             </Button>

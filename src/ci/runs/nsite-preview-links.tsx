@@ -1,7 +1,7 @@
 import { ExternalLink, Globe, TriangleAlert } from "lucide-react";
 import { CiTrustBadge } from "@/ci/trust/ci-trust-badge";
 import type { NsitePreview } from "@/events/ci/nsite-preview";
-import { buttonVariants } from "@/ui/controls/button";
+import { buttonVariants, LONG_LABEL_CLASSES } from "@/ui/controls/button";
 import { trustInPreview } from "./best-known-preview";
 import type { RunsTrust } from "./runs-trust";
 
@@ -66,7 +66,7 @@ export function NsitePreviewCard({ preview, trust }: JudgedPreviewProps) {
         </div>
         <a
           {...siteLink(preview)}
-          className={buttonVariants({ variant: "outline", className: "max-w-full shrink whitespace-normal" })}
+          className={buttonVariants({ variant: "outline", className: LONG_LABEL_CLASSES })}
         >
           Open nsite preview
           <ExternalLink aria-hidden />

@@ -78,7 +78,7 @@ export function RefListPage({
           </AlertDescription>
         </Alert>
       )}
-      <div className="flex min-w-0 items-center gap-2">
+      <div className="flex min-w-0 flex-wrap items-center gap-2">
         <Icon aria-hidden className="size-5 shrink-0 text-muted" />
         <h1 className="shrink-0 text-lg font-semibold">{title}</h1>
         {items.length > 0 && <Badge variant="secondary">{items.length}</Badge>}
@@ -91,7 +91,7 @@ export function RefListPage({
             {differing} differ
           </Badge>
         )}
-        <span className="ml-auto flex min-w-0">
+        <span className="ml-auto flex max-w-full min-w-0">
           <ExplorerSourceTrigger page={page} effectiveSource={verified.effectiveSource} />
         </span>
       </div>

@@ -6,7 +6,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink } from "@/identity/people/user-link";
 import { Badge } from "@/ui/controls/badge";
-import { Button } from "@/ui/controls/button";
+import { Button, LONG_LABEL_CLASSES } from "@/ui/controls/button";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from "@/ui/controls/dialog";
 import { JsonDialog } from "@/ui/json-dialog";
@@ -127,13 +127,18 @@ export function AnnouncementActions({ repo }: { repo: RepositoryView }) {
           Share links
         </Button>
         {announcements.length === 1 ? (
-          <Button variant="outline" size="sm" onClick={() => setDialog("json")}>
+          <Button
+            variant="outline"
+            size="sm"
+            className={LONG_LABEL_CLASSES}
+            onClick={() => setDialog("json")}
+          >
             <Braces aria-hidden />
             Raw announcement event
           </Button>
         ) : (
           <CollapsibleTrigger asChild>
-            <Button variant="outline" size="sm" className="group">
+            <Button variant="outline" size="sm" className={`group ${LONG_LABEL_CLASSES}`}>
               Raw announcement events ({announcements.length})
               <ChevronDown className="transition-transform group-data-[state=open]:rotate-180" aria-hidden />
             </Button>

@@ -22,6 +22,10 @@ const SIZES = {
   icon: "size-8 text-sm max-md:size-11",
 } as const;
 
+/** For a label that is longer than a phone is wide where text is large. */
+export const LONG_LABEL_CLASSES =
+  "max-w-full shrink max-md:h-auto max-md:min-h-11 max-md:py-1 max-md:whitespace-normal";
+
 type ButtonLook = { variant?: keyof typeof VARIANTS; size?: keyof typeof SIZES; className?: string };
 
 export function buttonVariants({ variant = "default", size = "default", className }: ButtonLook = {}) {

@@ -46,10 +46,7 @@ export function DialogContent({ className, children, ...rest }: ComponentProps<t
 
 export function DialogHeader({ className, ...rest }: ComponentProps<"div">) {
   return (
-    <div
-      className={mergeClassNames(DIALOG_HEADER_CLASSES, "relative z-20 px-8 sm:pl-0", className)}
-      {...rest}
-    />
+    <div className={mergeClassNames(DIALOG_HEADER_CLASSES, "relative z-20 sm:pr-8", className)} {...rest} />
   );
 }
 
@@ -58,7 +55,7 @@ export function DialogFooter({ className, ...rest }: ComponentProps<"div">) {
 }
 
 export function DialogTitle({ className, ...rest }: ComponentProps<typeof Kit.Title>) {
-  return <Kit.Title className={mergeClassNames(DIALOG_TITLE_CLASSES, className)} {...rest} />;
+  return <Kit.Title className={mergeClassNames(DIALOG_TITLE_CLASSES, "max-sm:px-8", className)} {...rest} />;
 }
 
 export function DialogDescription({ className, ...rest }: ComponentProps<typeof Kit.Description>) {
