@@ -12,6 +12,7 @@ import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import type { RepositoryState } from "@/events/repository/state-event";
 import { openGitServers } from "@/git/access/open-git-servers";
+import { actionRunner } from "@/identity/accounts/action-runner";
 import type { SignerAccount } from "@/identity/accounts/use-signer-account";
 import { graspServiceEndpoint } from "@/lib/grasp-service-address";
 import { isNewerEvent, newestEventOf, unixNow } from "@/lib/newest-first";
@@ -33,6 +34,7 @@ import { type MembershipPlan, preflightMembershipIntent } from "./membership-pre
 import { addPendingChange, pendingChangeOf, pendingChanges } from "./pending-changes";
 import { probeStateCommitsAvailable, readBackPublishedAnnouncement } from "./publication-checks";
 import { loadMembershipRelayView, type MembershipRelayView } from "./relay-view";
+import { takeOverBranches } from "./take-over-branches";
 
 const ACKNOWLEDGEMENT_LIMIT_MS = 15_000;
 
@@ -72,6 +74,7 @@ export async function changeMembership(
   );
   const delivery = deliveryRelays(known, plan, isPrivate);
 
+  if (plan.orphanedState) await actionRunner.run(takeOverBranches, identifier, plan.orphanedState);
   const signed = await signMembershipChange(account, plan.template);
   // Approving may take a minute, in which another window or device changed the same announcement.
   refuseWhilePending();

@@ -6,7 +6,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { earliestUniqueCommitOf, withCurrentTexts } from "@/events/repository/announcement-builder";
 import { listedTagValues } from "@/events/tag-values";
-import { latestEventByPubkey, newestEventOf } from "@/lib/newest-first";
+import { isNewerEvent, latestEventByPubkey, newestEventOf } from "@/lib/newest-first";
 import { sortedUnique, unique, without } from "@/lib/sets";
 import { refuseUnclearEnd } from "./acceptance-announcement";
 import {
@@ -32,6 +32,8 @@ export interface MembershipPlan {
   /** The announcement that it replaces: another one means that something changed meanwhile. */
   readonly replacedId: string | undefined;
   readonly after: RepositoryView;
+  /** The state that says where the branches stand, if its author goes: the person signs the same one first. */
+  readonly orphanedState: NostrEvent | undefined;
 }
 
 /** Builds the announcement that makes the change, or refuses it. Nothing is signed or sent. */
@@ -69,9 +71,10 @@ export function preflightMembershipIntent(
   if (!resolved)
     refuseMembershipMutation("membership_side_effect", "The repository can’t be read after this change.");
   assertIntentRoleEffect(preflight.own, simulated, intent, preflight.lead);
+  let orphanedState: NostrEvent | undefined;
   if (intent.type !== "repair-self-defer") {
     assertMembershipOutcome(view, resolved, intent, actor);
-    refuseOtherBranches(preflight, resolved);
+    orphanedState = findOrphanedState(preflight, resolved);
     refuseAlteredRights(preflight, resolved, template.created_at, (lead) =>
       [announcements, after].map((events) => resolveFor(lead, events)),
     );
@@ -81,6 +84,7 @@ export function preflightMembershipIntent(
     template,
     replacedId: preflight.own?.id,
     after: resolved,
+    orphanedState,
     expectation: {
       actorPubkey: actor,
       intent,
@@ -176,18 +180,24 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
 }
 
 /** The branches stand where the newest state of a maintainer says: who comes or goes must not move them. */
-function refuseOtherBranches({ view, states, roster }: Preflight, resolved: RepositoryView): void {
+function findOrphanedState(
+  { view, states, roster, actor }: Preflight,
+  resolved: RepositoryView,
+): NostrEvent | undefined {
   const newestOf = (maintainers: readonly string[]) =>
     newestEventOf(states.filter(({ pubkey }) => maintainers.includes(pubkey)));
   const current = newestOf(view.confirmedMaintainers);
   const later = newestOf([...resolved.confirmedMaintainers, ...(roster?.addPubkeys ?? [])]);
-  if (current?.id === later?.id) return;
-  if (current && !resolved.confirmedMaintainers.includes(current.pubkey))
+  if (current?.id === later?.id) return undefined;
+  if (current && !resolved.confirmedMaintainers.includes(current.pubkey)) {
+    if (resolved.confirmedMaintainers.includes(actor) && !(later && isNewerEvent(later, current)))
+      return current;
     refuseMembershipMutation(
       "state_conflict",
       `The branches stand where ${current.pubkey} signed them last, and would go back to an older state. Once another maintainer has merged or pushed something, this can be done. In advanced repair it can be done at once.`,
     );
-  refuseMembershipMutation(
+  }
+  return refuseMembershipMutation(
     "unsupported_existing_state",
     `${later?.pubkey} has signed other branches of their own since, which would replace those of the repository. Once a maintainer has merged or pushed something here, this can be done.`,
   );

@@ -165,6 +165,11 @@ test("a new default branch never takes back what somebody pushed while the maint
   await save(() => {});
   expect(published.map(({ tags }) => tags.at(-1))).toEqual([["HEAD", "ref: refs/heads/next"]]);
   published.length = 0;
+  const repeated = ada.sign({ ...before, created_at: 1500 }); // as whoever removes its author does
+  await save(() => void eventStore.add(repeated));
+  expect(published.map(({ tags }) => tags.at(-1))).toEqual([["HEAD", "ref: refs/heads/next"]]);
+  eventStore.remove(repeated);
+  published.length = 0;
   const push = () => void eventStore.add(stateAt(2000, "2"));
   await expect(save(push)).rejects.toThrow(/changed after this operation/);
   eventStore.remove(stateAt(2000, "2"));

@@ -75,8 +75,17 @@ export async function saveRepositorySettings(
     });
   }
   if (branch === undefined || !state) return;
-  await actionRunner.run(replaceAction, repo, state, REPO_STATE_KIND, () =>
-    RepositoryStateFactory.switchHead(state, branch),
+  // Whoever removed the last one to sign the branches has signed the same ones anew.
+  const current = currentReplaceableEvent(
+    REPO_STATE_KIND,
+    pubkey,
+    repo.identifier,
+    repo.confirmedMaintainers,
+  );
+  const isRepeated = current?.pubkey === pubkey && String(current.tags) === String(state.tags);
+  const latest = roster && isRepeated ? current : state;
+  await actionRunner.run(replaceAction, repo, latest, REPO_STATE_KIND, () =>
+    RepositoryStateFactory.switchHead(latest, branch),
   );
 }
 

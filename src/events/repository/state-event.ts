@@ -109,6 +109,11 @@ export const RepositoryStateFactory = {
     return stateTemplate(base, tags);
   },
 
+  /** Says the same once more; `state` may be another maintainer's. */
+  repeat(state: NostrEvent): EventFactory<typeof REPO_STATE_KIND> {
+    return stateTemplate(state, state.tags);
+  },
+
   /** Makes another branch the default one; `state` may be another maintainer's. */
   switchHead(state: NostrEvent, branch: string): EventFactory<typeof REPO_STATE_KIND> {
     const head = ["HEAD", `ref: refs/heads/${branch}`];
