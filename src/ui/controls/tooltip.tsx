@@ -4,7 +4,19 @@ import { mergeClassNames } from "../class-names";
 
 export const TooltipProvider = Kit.Provider;
 export const Tooltip = Kit.Root;
-export const TooltipTrigger = Kit.Trigger;
+
+/** Explains what the mouse points at or the keyboard reaches, not what gets the focus back from a dialog. */
+export function TooltipTrigger({ onFocus, ...rest }: ComponentProps<typeof Kit.Trigger>) {
+  return (
+    <Kit.Trigger
+      onFocus={(event) => {
+        onFocus?.(event);
+        if (!event.currentTarget.matches(":focus-visible")) event.preventDefault(); // keeps it closed
+      }}
+      {...rest}
+    />
+  );
+}
 
 export function TooltipContent({ className, sideOffset = 4, ...rest }: ComponentProps<typeof Kit.Content>) {
   return (
