@@ -8,6 +8,11 @@ import { BackLink } from "@/ui/back-link";
 import { PageHead } from "@/ui/page-head";
 import { AdvancedRepairEditor } from "./advanced-repair-editor";
 
+/** The button that publishes stands far below. */
+function scrollHere(notice: HTMLElement | null): void {
+  notice?.scrollIntoView({ block: "nearest" });
+}
+
 /** For histories that the guided repairs can't mend: people rewrite the role records of their own announcement. */
 export function AdvancedRepairPage() {
   const { basePath, repo } = useRepoContext();
@@ -44,7 +49,11 @@ export function AdvancedRepairPage() {
       ) : (
         <>
           {publishedId === own.id && (
-            <p role="status" className="rounded-md bg-open-soft px-3 py-2 text-sm">
+            <p
+              ref={scrollHere}
+              role="status"
+              className="scroll-mt-20 rounded-md bg-open-soft px-3 py-2 text-sm"
+            >
               Replacement published. The editor below now shows your updated announcement.
             </p>
           )}
