@@ -116,6 +116,7 @@ function DrawnDiffLines({
                 composing={isComposing ? composing : undefined}
                 onAdd={() => composer.openOn(key)}
                 onClose={composer.close}
+                onReopen={composer.reopen}
               />
             )}
           </Fragment>

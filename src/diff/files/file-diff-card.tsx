@@ -216,6 +216,7 @@ function FileDiffLines({
         select(key);
         onCompose(chosenLines(linesOf(difference, new Set([key]))));
       },
+      reopen: onCompose,
       close: () => {
         onCompose(undefined);
         clear();

@@ -51,6 +51,8 @@ export interface ChosenLines extends Pick<NewInlineCommentLocation, "lineSide"> 
 /** Where a comment is written within the diff of a file. */
 export interface LineComposer {
   readonly openOn: (key: DiffLineKey) => void;
+  /** Opens it once more where it was. */
+  readonly reopen: (lines: ChosenLines) => void;
   readonly close: () => void;
 }
 

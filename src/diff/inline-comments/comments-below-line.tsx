@@ -18,6 +18,8 @@ interface CommentsBelowLineProps {
   /** Begins another comment on this line. */
   onAdd: () => void;
   onClose: () => void;
+  /** The reader wants back what they discarded. */
+  onReopen: (lines: ChosenLines) => void;
 }
 
 /** What was said about the lines that end here, and what is being written. */
@@ -28,6 +30,7 @@ export function CommentsBelowLine({
   composing,
   onAdd,
   onClose,
+  onReopen,
 }: CommentsBelowLineProps) {
   const discussion = useDiffComments();
   /** The lines on which the reader began a thread. */
@@ -54,6 +57,7 @@ export function CommentsBelowLine({
       document.getElementById(lineId)?.focus({ preventScroll: true });
     onClose();
   };
+  const reopen = composing && (() => onReopen(composing));
   return (
     // Stays in view while long lines are moved aside.
     <div
@@ -85,6 +89,7 @@ export function CommentsBelowLine({
             resolution={resolutionOf(head)}
             isWriting={isWriting}
             onClose={isWriting ? close : undefined}
+            onReopen={isWriting ? reopen : undefined}
           />
         );
       })}
@@ -96,6 +101,7 @@ export function CommentsBelowLine({
           location={{ filePath, commitId, line: composing.line, lineSide: composing.lineSide }}
           isWriting
           onClose={close}
+          onReopen={reopen}
         />
       )}
     </div>

@@ -33,6 +33,8 @@ export interface InlineCommentThreadProps {
   /** Somebody has just asked to write here. */
   isWriting: boolean;
   onClose?: (() => void) | undefined;
+  /** Brings back the place of a text that was discarded there. */
+  onReopen?: (() => void) | undefined;
 }
 
 export const DiffCommentsContext = createContext<DiffComments | undefined>(undefined);

@@ -25,10 +25,11 @@ interface InlineCommentComposerProps {
   autoFocus: boolean;
   onSubmitted: (wasReply: boolean) => void;
   onCancel: () => void;
+  onUndoDiscard: (() => void) | undefined;
 }
 
 export function InlineCommentComposer(props: InlineCommentComposerProps) {
-  const { discussion, location, replyTo, autoFocus, onSubmitted, onCancel } = props;
+  const { discussion, location, replyTo, autoFocus, onSubmitted, onCancel, onUndoDiscard } = props;
   const { parentEvent, relayHint } = discussion;
   const { rootEvent, repoCoords, priorityPubkeys } = discussion.thread;
   const pubkey = useActivePubkey();
@@ -75,7 +76,7 @@ export function InlineCommentComposer(props: InlineCommentComposerProps) {
             variant="ghost"
             disabled={isBusy}
             onClick={() => {
-              if (draft.hasDraft) draft.discard();
+              if (draft.hasDraft) draft.discard(onUndoDiscard);
               onCancel();
             }}
           >

@@ -27,7 +27,7 @@ function placeText(line: string | undefined): string {
 
 /** What was said about some lines of a diff, below the last of them. */
 export function InlineCommentThread(props: InlineCommentThreadProps) {
-  const { discussion, comments, location, resolution, isWriting, onClose } = props;
+  const { discussion, comments, location, resolution, isWriting, onClose, onReopen } = props;
   const { thread, parentEvent } = discussion;
   const isBuzz = useIsBuzzRepo();
   const isResolved = resolution?.authorised === true;
@@ -143,6 +143,7 @@ export function InlineCommentThread(props: InlineCommentThreadProps) {
                 autoFocus={isWriting || replyTo !== undefined}
                 onSubmitted={finish}
                 onCancel={() => finish(count > 0)}
+                onUndoDiscard={onReopen}
               />
             </div>
           ) : isBuzz || isResolved ? null : (

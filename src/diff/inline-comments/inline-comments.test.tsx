@@ -13,6 +13,7 @@ import { accounts } from "@/identity/accounts/accounts";
 import { AuthModalProvider } from "@/identity/sign-in/auth-modal-context";
 import { playWorker } from "@/markdown/test-worker";
 import { TooltipProvider } from "@/ui/controls/tooltip";
+import { Toaster } from "@/ui/feedback/toaster";
 import { DiffFileList } from "../files/diff-file-list";
 import { parseUnifiedDiff } from "../text/unified-diff-parser";
 import { DiffCommentsProvider } from "./diff-comments-provider";
@@ -133,6 +134,24 @@ it("an answer that was sent or dropped leaves no empty field behind", async () =
   await write("Two are en");
   await press("Discard");
   expect(screen.queryByRole("textbox")).toBeNull();
+});
+
+it("a comment that was discarded by mistake comes back on its lines", async () => {
+  render(
+    <>
+      {page([])}
+      <Toaster />
+    </>,
+  );
+  await press("a.txt");
+  await choose("add:1");
+  await press("Add inline comment");
+  await write("Why");
+  await press("Discard");
+  await press("Undo");
+  expect(field().value).toBe("Why");
+  const line = document.querySelector('[data-line-key="add:1"]');
+  expect(line?.nextElementSibling?.contains(field())).toBe(true);
 });
 
 it("whoever begins a thread keeps their field when somebody else comments on the same line first", async () => {
