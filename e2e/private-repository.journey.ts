@@ -430,14 +430,14 @@ export const journeys: Journeys = {
       const countUploads = () =>
         [...world.blossomServers.values()].reduce((count, { blobs }) => count + blobs.size, 0);
       const before = countUploads();
-      const choose = async () => {
-        const picture = (text: string) => ({
+      const choosePicture = (text: string) =>
+        page.locator("input[type=file]").setInputFiles({
           name: "owl-nest.svg",
           mimeType: "image/svg+xml",
           buffer: Buffer.from(`<svg><title>${text}</title></svg>`),
         });
-        for (const text of ["one", "two"])
-          await page.locator("input[type=file]").setInputFiles(picture(text));
+      const choose = async () => {
+        for (const text of ["one", "two"]) await choosePicture(text);
         await question.waitFor();
       };
       await choose();
@@ -448,6 +448,8 @@ export const journeys: Journeys = {
       await page.getByRole("button", { name: "Attach", exact: true }).click();
       const description = page.getByRole("textbox", { name: "Description" });
       await eventually(async () => assert.match(await description.inputValue(), /^https:.*\nhttps:/));
+      await choosePicture("three"); // nobody is asked twice about one text
+      await eventually(async () => assert.match(await description.inputValue(), /^(https:.*\n){2}https:/));
       assertNobodyElseHeard(world, requests);
       assertNobodyElseHeard(world, requests, "owl-nest");
     },

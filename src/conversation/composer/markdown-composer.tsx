@@ -199,12 +199,14 @@ export function MarkdownComposer({
             Attached files go to public media servers, though the repository is private: anybody with their
             address can see them.
           </p>
-          <Button variant="outline" size="sm" onClick={question.attach}>
-            Attach
-          </Button>
-          <Button variant="ghost" size="sm" onClick={question.drop}>
-            Don't attach
-          </Button>
+          <div className="flex gap-2">
+            <Button variant="outline" size="sm" onClick={question.attach}>
+              Attach
+            </Button>
+            <Button variant="ghost" size="sm" onClick={question.drop}>
+              Don't attach
+            </Button>
+          </div>
         </div>
       )}
       {isUploading && (

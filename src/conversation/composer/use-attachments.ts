@@ -5,7 +5,7 @@ import { insertOnOwnLine, typeInto } from "./text-edits";
 import { useBlossomUpload } from "./use-blossom-upload";
 
 interface Attachments {
-  /** Stores the file and puts its address where the caret is. In a private repository people are asked first. */
+  /** Stores the file and puts its address where the caret is. In a private repository people are asked first, once for each text. */
   attach: (file: File) => Promise<void>;
   /** Is waiting for an answer. */
   question: { attach: () => Promise<void>; drop: () => void } | undefined;
@@ -25,9 +25,11 @@ export function useAttachments(
   const [doubtfulFiles, setDoubtfulFiles] = useState<readonly File[]>([]);
   const [failedFile, setFailedFile] = useState<File>();
   const uploads = useRef(new AbortController());
+  const isAgreed = useRef(false);
   const endUploads = useCallback(() => {
     uploads.current.abort();
     uploads.current = new AbortController();
+    isAgreed.current = false;
     setDoubtfulFiles([]);
   }, []);
   const isBlank = text.trim() === "";
@@ -49,7 +51,7 @@ export function useAttachments(
     failedFile && error !== undefined ? { message: error, retry: () => upload(failedFile) } : undefined;
 
   async function attach(file: File) {
-    if (isPrivate) setDoubtfulFiles((files) => [...files, file]);
+    if (isPrivate && !isAgreed.current) setDoubtfulFiles((files) => [...files, file]);
     else await upload(file);
   }
   const answer = () => {
@@ -62,6 +64,7 @@ export function useAttachments(
       : {
           async attach() {
             answer();
+            isAgreed.current = true;
             for (const file of doubtfulFiles) await upload(file);
           },
           drop: answer,
