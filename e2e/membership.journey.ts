@@ -6,7 +6,7 @@ import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
-import { type Fixture, type Journeys, notice } from "./journey";
+import { eventually, type Fixture, type Journeys, notice } from "./journey";
 import { signIn } from "./sign-in";
 
 const ada = person("ada");
@@ -139,17 +139,25 @@ export const journeys: Journeys = {
     await expectMaintainers(visitor, "Ada", "Chioma");
   },
 
-  "the lead removes somebody together with the second key that they brought in": async ({
+  "the lead removes who signed the branches last, together with the second key that they brought in": async ({
     world,
     visitor,
   }) => {
     const second = person("ben at night");
     announceReedbed(world, [[ada, ben, chioma], [ben, second], [second, ben], [chioma]]);
+    const tags = [
+      ["d", "reedbed"],
+      ["HEAD", "ref: refs/heads/reeds"],
+    ];
+    const relays = DEFAULT_GIT_INDEX_RELAYS.map((relay) => world.relay(relay));
+    for (const relay of relays) relay.publish(ben.sign({ kind: 30618, tags }));
     const page = await openSettings(visitor, ada);
     await remove(page, ben);
     await page.getByText("will lose the role as well").waitFor();
     await save(page);
     await expectMaintainers(visitor, "Ada", "Chioma");
+    const states = { kinds: [30618], authors: [ada.pubkey], "#d": ["reedbed"] };
+    await eventually(() => assert.deepEqual(relays[0]?.stored.query([states])[0]?.tags, tags));
   },
 
   "a maintainer who names seventy keys keeps the lead neither from inviting nor from removing": async ({
