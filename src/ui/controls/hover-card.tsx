@@ -1,9 +1,13 @@
 import { HoverCard as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { FLOATING_CLASSES, mergeClassNames } from "../class-names";
+import { onlyByKeyboard } from "./reached-by-keyboard";
 
 export const HoverCard = Kit.Root;
-export const HoverCardTrigger = Kit.Trigger;
+
+export function HoverCardTrigger({ onFocus, ...rest }: ComponentProps<typeof Kit.Trigger>) {
+  return <Kit.Trigger onFocus={onlyByKeyboard(onFocus)} {...rest} />;
+}
 
 export function HoverCardContent({
   className,

@@ -1,21 +1,13 @@
 import { Tooltip as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { mergeClassNames } from "../class-names";
+import { onlyByKeyboard } from "./reached-by-keyboard";
 
 export const TooltipProvider = Kit.Provider;
 export const Tooltip = Kit.Root;
 
-/** Explains what the mouse points at or the keyboard reaches, not what gets the focus back from a dialog. */
 export function TooltipTrigger({ onFocus, ...rest }: ComponentProps<typeof Kit.Trigger>) {
-  return (
-    <Kit.Trigger
-      onFocus={(event) => {
-        onFocus?.(event);
-        if (!event.currentTarget.matches(":focus-visible")) event.preventDefault(); // keeps it closed
-      }}
-      {...rest}
-    />
-  );
+  return <Kit.Trigger onFocus={onlyByKeyboard(onFocus)} {...rest} />;
 }
 
 export function TooltipContent({ className, sideOffset = 4, ...rest }: ComponentProps<typeof Kit.Content>) {
