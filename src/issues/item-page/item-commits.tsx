@@ -19,6 +19,7 @@ interface ItemCommit {
 /** The commits that a pull request or patch was opened with. */
 export function ItemCommits({
   commits,
+  isComplete = true,
   graphCommits,
   continuesAbove,
   collapseMergedCommits,
@@ -27,6 +28,8 @@ export function ItemCommits({
   latestHref,
 }: {
   commits: readonly ItemCommit[];
+  /** False while nobody knows how many more there are. */
+  isComplete?: boolean;
   /** As git knows them, if it does: only then merges show as such. */
   graphCommits?: readonly GitCommit[] | undefined;
   continuesAbove?: boolean;
@@ -50,7 +53,7 @@ export function ItemCommits({
   return (
     <section aria-label="Commits" className="space-y-2">
       <h3 className="flex items-center gap-2 text-sm font-medium">
-        {countedText(commits.length, "commit")}
+        {isComplete ? countedText(commits.length, "commit") : "Commits"}
         {superseded && <OutdatedBadge />}
         {superseded && latestHref && (
           <Link to={latestHref} className="touch-target text-xs font-normal text-accent hover:underline">

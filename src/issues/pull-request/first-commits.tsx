@@ -73,6 +73,7 @@ function FirstVersion({ pr, code, latestCommitIds, prBasePath }: FirstCommitsPro
         commits={
           read.length > 0 ? read.map(({ hash, message }) => commitOf(hash, commitTitle(message))) : unread
         }
+        isComplete={read.length > 0}
         graphCommits={read}
         continuesAbove={tip !== undefined && latestCommitIds?.has(tip) === true}
         collapseMergedCommits
