@@ -33,7 +33,7 @@ export const journeys: Journeys = {
     await silent.getByRole("heading", { level: 1 }).waitFor();
   },
 
-  "who works by keyboard gets back to where a dialog was opened": async ({ visitor }) => {
+  "who works by keyboard gets back to where a dialog was opened, and a press closes it, too": async ({ visitor }) => {
     const page = await visitor();
     const focused = () => page.evaluate(() => document.activeElement?.textContent ?? "");
     await page.goto("/");
@@ -44,5 +44,9 @@ export const journeys: Journeys = {
     await page.keyboard.press("Escape");
     await page.getByRole("dialog").waitFor({ state: "detached" });
     assert.equal(await focused(), "Sign up");
+
+    await signUp.click();
+    await page.getByRole("dialog").getByRole("button", { name: "Close" }).click();
+    await page.getByRole("dialog").waitFor({ state: "detached" });
   },
 };

@@ -6,13 +6,13 @@ import { DialogHeader, DialogTitle } from "@/ui/controls/dialog";
 
 export function DialogHeading({ title, onBack }: { title: string; onBack?: (() => void) | undefined }) {
   return (
-    <DialogHeader className="min-h-8 shrink-0 flex-row items-center gap-1 px-0 pr-8 text-left sm:pl-0">
+    <DialogHeader className="min-h-8 shrink-0 flex-row items-center gap-1 pr-8 text-left">
       {onBack && (
         <Button variant="ghost" size="icon" aria-label="Back" className="-my-2 -ml-2" onClick={onBack}>
           <ArrowLeft aria-hidden />
         </Button>
       )}
-      <DialogTitle>{title}</DialogTitle>
+      <DialogTitle className="max-sm:mx-0">{title}</DialogTitle>
     </DialogHeader>
   );
 }

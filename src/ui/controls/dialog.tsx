@@ -44,9 +44,17 @@ export function DialogContent({ className, children, ...rest }: ComponentProps<t
   );
 }
 
+/** Presses beside its texts reach the close button, which lies below. */
 export function DialogHeader({ className, ...rest }: ComponentProps<"div">) {
   return (
-    <div className={mergeClassNames(DIALOG_HEADER_CLASSES, "relative z-20 sm:pr-8", className)} {...rest} />
+    <div
+      className={mergeClassNames(
+        DIALOG_HEADER_CLASSES,
+        "pointer-events-none relative z-20 *:pointer-events-auto sm:pr-8",
+        className,
+      )}
+      {...rest}
+    />
   );
 }
 
@@ -55,7 +63,7 @@ export function DialogFooter({ className, ...rest }: ComponentProps<"div">) {
 }
 
 export function DialogTitle({ className, ...rest }: ComponentProps<typeof Kit.Title>) {
-  return <Kit.Title className={mergeClassNames(DIALOG_TITLE_CLASSES, "max-sm:px-8", className)} {...rest} />;
+  return <Kit.Title className={mergeClassNames(DIALOG_TITLE_CLASSES, "max-sm:mx-8", className)} {...rest} />;
 }
 
 export function DialogDescription({ className, ...rest }: ComponentProps<typeof Kit.Description>) {
