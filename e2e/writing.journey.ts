@@ -292,6 +292,7 @@ export const journeys: Journeys = {
     await page.keyboard.press("F8"); // leads to the notice
     await page.keyboard.press("Escape");
     await notice(page, "Text discarded").waitFor({ state: "hidden" });
+    assert(await fieldOf(page).evaluate((field) => field === document.activeElement));
     await page.reload();
     await says(page, "");
 

@@ -6,6 +6,7 @@ import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
+import { useFocusAfter } from "@/ui/use-focus-after";
 
 /** Strangers, who have no accounts here, don't wait for its code. */
 const accountDropdown = new LazyPart(
@@ -42,6 +43,7 @@ export function AccountMenu({ className }: { className?: string }) {
   const saved = use$(accounts.accounts$);
   const { openAuthModal } = useAuthModal();
   const signIn = () => openAuthModal("sign-in");
+  const loginButton = useFocusAfter(saved.length > 0);
 
   return (
     <div className={mergeClassNames("flex items-center gap-2", className)}>
@@ -49,7 +51,9 @@ export function AccountMenu({ className }: { className?: string }) {
         <KnownAccounts onAddAccountClick={signIn} />
       ) : (
         <>
-          <Button onClick={signIn}>Log in</Button>
+          <Button ref={loginButton} onClick={signIn}>
+            Log in
+          </Button>
           {/* Where there is no room, the dialog behind "Log in" leads there, too. */}
           <Button
             variant="outline"

@@ -25,6 +25,7 @@ import { useIssueShorthands } from "./use-issue-shorthands";
 export interface MarkdownComposerHandle {
   /** Lets people choose a file to upload. */
   triggerAttach: () => void;
+  focus: () => void;
 }
 
 interface MarkdownComposerProps {
@@ -72,7 +73,11 @@ export function MarkdownComposer({
 }: MarkdownComposerProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   const picker = useRef<HTMLInputElement>(null);
-  useImperativeHandle(ref, () => ({ triggerAttach: () => picker.current?.click() }), []);
+  useImperativeHandle(
+    ref,
+    () => ({ triggerAttach: () => picker.current?.click(), focus: () => field.current?.focus() }),
+    [],
+  );
   const { attach, question, isUploading, failure } = useAttachments(field, value, onUploadedTags);
   const isClosed = disabled || isUploading;
 

@@ -1,5 +1,5 @@
 import { Paperclip } from "lucide-react";
-import { type ReactNode, useRef, useState } from "react";
+import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { containsSecretKey } from "@/lib/identifier-patterns";
@@ -45,6 +45,10 @@ export function WritingForm({
   const [isUploading, setUploading] = useState(false);
   const isBlank = text.trim() === "";
   if (isBlank && mode === "preview") setMode("write"); // it was sent, or dropped
+  useLayoutEffect(() => {
+    // "Discard" is gone along with the text: whoever pressed it goes on in the field.
+    if (isBlank && isFocused && document.activeElement === document.body) composer.current?.focus();
+  }, [isBlank, isFocused]);
   const isBusy = isUploading || isSending;
   const isReady = !isBusy && !isBlank && !containsSecretKey(text);
 
