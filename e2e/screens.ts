@@ -31,7 +31,7 @@ async function takePictures({ name, path, as, device }: (typeof jobs)[number]): 
   await settled(page);
   for (const theme of ["light", "dark"] as const) {
     await page.emulateMedia({ colorScheme: theme });
-    await page.waitForTimeout(300); // colours fade
+    await page.waitForTimeout(1000); // colours fade, inherited ones one after the other
     const file = `${name.replaceAll(" ", "-")}.${device}.${theme}.png`;
     await page.screenshot({ path: `${folder}/${file}`, fullPage: true });
     console.log(`screens/${file}`);

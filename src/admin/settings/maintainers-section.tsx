@@ -156,6 +156,7 @@ function InvitationEditor(props: RosterEditorProps & { membership: MembershipMut
       return setError("Already in the roster");
     } else onStage({ ...staged, invited: [...staged.invited, pubkey] });
     type("");
+    document.getElementById(id)?.focus(); // the next one can be typed at once
   };
   return (
     <div className="space-y-2">

@@ -31,6 +31,35 @@ function TwoSteps() {
   );
 }
 
+function SignIn() {
+  const [state, setState] = useState<"out" | "asking" | "in">("out");
+  return (
+    <>
+      <div>
+        <button key={state === "in" ? "menu" : "ask"} type="button" onClick={() => setState("asking")}>
+          {state === "in" ? "Account menu" : "Log in"}
+        </button>
+      </div>
+      <Dialog open={state === "asking"}>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Who are you?</DialogTitle>
+          <button type="button" onClick={() => setState("in")}>
+            Ada
+          </button>
+        </DialogContent>
+      </Dialog>
+    </>
+  );
+}
+
+test("the focus goes to what has taken the opener's place", async () => {
+  render(<SignIn />);
+  screen.getByText("Log in").focus();
+  fireEvent.click(screen.getByText("Log in"));
+  fireEvent.click(await screen.findByText("Ada"));
+  await waitFor(() => expect(document.activeElement?.textContent).toBe("Account menu"));
+});
+
 test("the focus comes back from a dialog that took the place of another", async () => {
   render(<TwoSteps />);
   const begin = screen.getByText("Begin");

@@ -11,6 +11,8 @@ type Opener = RefObject<HTMLElement | null>;
 
 /** Where people were before the first of several dialogs that took each other's place. */
 let beforeDialogs: HTMLElement | null = null;
+/** What held it: after signing in, the account menu stands there in place of "Log in". */
+let placeBefore: HTMLElement | null = null;
 
 /**
  * Gives the focus back to what had it when a dialog opened. The kit does so only for triggers that are part of the
@@ -22,7 +24,8 @@ export function useReturnedFocus(onCloseAutoFocus: ((event: Event) => void) | un
     opener,
     onCloseAutoFocus(event: Event) {
       onCloseAutoFocus?.(event);
-      const lasting = [opener.current, beforeDialogs].find((element) => element?.isConnected);
+      const successor = placeBefore?.querySelector<HTMLElement>("button, a");
+      const lasting = [opener.current, beforeDialogs, successor].find((element) => element?.isConnected);
       if (event.defaultPrevented || !lasting) return;
       event.preventDefault();
       lasting.focus();
@@ -35,7 +38,10 @@ export function OpenerNote({ opener }: { opener: Opener }) {
   useState(() => {
     const element = lastingElement(document.activeElement);
     opener.current = element;
-    if (element && !element.closest('[role="dialog"], [role="alertdialog"]')) beforeDialogs = element;
+    if (element && !element.closest('[role="dialog"], [role="alertdialog"], [data-toasts]')) {
+      beforeDialogs = element;
+      placeBefore = element.parentElement;
+    }
   });
   return null;
 }

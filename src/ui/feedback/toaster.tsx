@@ -69,7 +69,7 @@ export function Toaster() {
     </ToastAction>
   );
   const list = (
-    <div {...frame} className="contents">
+    <div {...frame} data-toasts className="contents">
       <ToastProvider>
         <Toast
           key={id}
