@@ -57,7 +57,7 @@ test("the focus goes to what has taken the opener's place", async () => {
   screen.getByText("Log in").focus();
   fireEvent.click(screen.getByText("Log in"));
   fireEvent.click(await screen.findByText("Ada"));
-  await waitFor(() => expect(document.activeElement?.textContent).toBe("Account menu"));
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByText("Account menu")));
 });
 
 test("the focus comes back from a dialog that took the place of another", async () => {
