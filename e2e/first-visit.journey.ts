@@ -33,7 +33,9 @@ export const journeys: Journeys = {
     await silent.getByRole("heading", { level: 1 }).waitFor();
   },
 
-  "who works by keyboard gets back to where a dialog was opened, and a press closes it, too": async ({ visitor }) => {
+  "who works by keyboard gets back to where a dialog was opened, and a press closes it, too": async ({
+    visitor,
+  }) => {
     const page = await visitor();
     const focused = () => page.evaluate(() => document.activeElement?.textContent ?? "");
     await page.goto("/");
