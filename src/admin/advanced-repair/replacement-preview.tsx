@@ -3,6 +3,7 @@ import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles"
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { isRole } from "@/events/authority/role-record";
 import { UserName } from "@/identity/people/user-link";
+import { without } from "@/lib/sets";
 import { type AdvancedRepairReplacement, diffTagMultisets } from "./repair-announcement";
 
 export function TagLines({ tags, empty }: { tags: readonly (readonly string[])[]; empty: string }) {
@@ -133,8 +134,8 @@ interface PubkeyChangeListProps {
 }
 
 function PubkeyChangeList({ label, before, after }: PubkeyChangeListProps) {
-  const added = after.filter((pubkey) => !before.includes(pubkey));
-  const removed = before.filter((pubkey) => !after.includes(pubkey));
+  const added = without(after, before);
+  const removed = without(before, after);
   return (
     <div>
       <dt>{label}</dt>

@@ -1,6 +1,7 @@
 import { isEvent } from "applesauce-core/helpers/event";
 import { isPrivateRepoAnnouncement } from "@/events/repository/announcement";
 import { isRecord } from "@/lib/is-record";
+import { without } from "@/lib/sets";
 import { addPendingChange, type PendingChange } from "./pending-changes";
 
 /** Of a version that judged differently what an announcement does: it was sent no further already. */
@@ -35,7 +36,7 @@ function changeOf(job: unknown, isUnclear: boolean): PendingChange | undefined {
   if (isUnclear || job.phase === "quarantined")
     return { ...change, isMistaken: isRecord(job.relayErrors) && "verification" in job.relayErrors };
   const delivered = textsOf(job.deliveredRelayUrls);
-  const owedTo = textsOf(job.relayUrls).filter((url) => !delivered.includes(url));
+  const owedTo = without(textsOf(job.relayUrls), delivered);
   return owedTo.length > 0 ? { ...change, owedTo } : undefined;
 }
 

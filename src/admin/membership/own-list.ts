@@ -1,4 +1,5 @@
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { without } from "@/lib/sets";
 
 type Listings = Pick<RepositoryView, "maintainerEdges" | "leadResolution">;
 type Standing = Pick<RepositoryView, "maintainerEdges" | "confirmedMaintainers" | "invitedMaintainers">;
@@ -16,7 +17,7 @@ export function removableBy(view: Listings, maintainer: string): readonly string
   const own = listBy(view, maintainer);
   if (lead === undefined || lead === maintainer) return lead === undefined ? [] : own;
   const ofLead = [lead, ...listBy(view, lead)];
-  return own.filter((pubkey) => !ofLead.includes(pubkey));
+  return without(own, ofLead);
 }
 
 /** Whom a maintainer lists who holds the role or can take it up. Whoever has left can be invited again. */

@@ -14,6 +14,7 @@ import { upstreamMatchesRepo } from "@/events/repository/upstreams";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
 import { messageOf } from "@/lib/error-message";
+import { without } from "@/lib/sets";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
 import { useRepoContext, useRepoState, useResolvedRepo } from "@/repo/repo-context";
@@ -125,7 +126,7 @@ function stillToDo({ invited, removed }: StagedRoster, repo: RepositoryView): St
   const isListed = (pubkey: string) =>
     maintainerEdges.some(({ from, to }) => from === selectedMaintainer && to === pubkey);
   return {
-    invited: invited.filter((pubkey) => !present.includes(pubkey)),
+    invited: without(invited, present),
     removed: removed.filter(isListed),
   };
 }

@@ -12,6 +12,7 @@ import {
 } from "lucide-react";
 import type { ReactNode } from "react";
 import type { CloneUrlState } from "@/git/pool/clone-url-tracker";
+import { without } from "@/lib/sets";
 import { urlHostAndPath } from "@/lib/url-text";
 import { shortenGraspUrlNpub } from "@/links/clone-url-text";
 import { mergeClassNames } from "@/ui/class-names";
@@ -82,7 +83,7 @@ export function CodeUnavailablePanel({
 }) {
   const { icon: Icon, isFailure, title, text } = headlineOf(detail);
   const graspUrls = cloneUrls.filter((url) => graspCloneUrls.includes(url));
-  const otherUrls = cloneUrls.filter((url) => !graspCloneUrls.includes(url));
+  const otherUrls = without(cloneUrls, graspCloneUrls);
   return (
     <section className="flex flex-col items-center gap-4 py-8 text-center">
       <Icon className={mergeClassNames("size-8", isFailure ? "text-danger" : "text-muted")} aria-hidden />

@@ -5,6 +5,7 @@ import { useHasAnyDraft } from "@/conversation/drafts/use-draft";
 import { ThreadResolutionItem } from "@/conversation/timeline/thread-resolution-item";
 import { isInlineCodeComment, isResolutionComment } from "@/events/discussion/inline-comment-event";
 import { countThreadReplies, type ReplyTreeNode } from "@/events/threads/reply-tree";
+import { without } from "@/lib/sets";
 import { eventAnchorId } from "@/links/event-reference";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
@@ -28,7 +29,7 @@ export const CommentTree = memo(function CommentTree({
   const { event, children, missingParent } = node;
   const isInline = isInlineCodeComment(event);
   const markers = children.filter((child) => isResolutionComment(child.event));
-  const replies = markers.length > 0 ? children.filter((child) => !markers.includes(child)) : children;
+  const replies = markers.length > 0 ? without(children, markers) : children;
   const resolution = findThreadResolution(
     markers.map((marker) => marker.event),
     context?.authorizedPubkeys,

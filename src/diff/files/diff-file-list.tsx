@@ -3,6 +3,7 @@ import { memo, useCallback, useEffect, useMemo, useState } from "react";
 import { useLocation } from "react-router";
 import { forgetWithAccess } from "@/device/private-memory";
 import { countedText, formatCount } from "@/lib/number-text";
+import { without } from "@/lib/sets";
 import { ListPart, useDrawnParts } from "@/ui/list-part";
 import {
   type DiffLineAnchor,
@@ -102,7 +103,7 @@ export const DiffFileList = memo(function DiffFileList({
       next = new Set([...openPaths].filter((path) => path === before)).add(expandedFile.path);
     }
     if (link && link !== followed.link) next = new Set(next).add(link.path);
-    const begun = answered.filter((path) => !followed.answered.includes(path));
+    const begun = without(answered, followed.answered);
     if (begun.length > 0) next = new Set([...next, ...begun]);
     setOpenPaths(next);
     setFollowed({ link, expandedFile, answered });

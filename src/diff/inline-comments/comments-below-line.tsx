@@ -4,6 +4,7 @@ import { useRef, useState } from "react";
 import { findThreadResolution } from "@/conversation/comments/thread-resolution";
 import { parseInlineCommentLocation } from "@/events/discussion/inline-comment-event";
 import { flattenCommentThread } from "@/events/discussion/inline-comment-index";
+import { without } from "@/lib/sets";
 import type { ChosenLines } from "./commented-lines";
 import { useDiffComments } from "./diff-comments";
 
@@ -43,7 +44,7 @@ export function CommentsBelowLine({
     findThreadResolution(index.resolutionsByThreadId.get(comment.id) ?? [], thread.authorizedPubkeys);
   // What is said after a thread was closed begins another one.
   const closed = comments.filter((comment) => resolutionOf(comment)?.authorised);
-  const open = comments.filter((comment) => !closed.includes(comment));
+  const open = without(comments, closed);
   const threads = [...closed.map((comment) => [comment]), open];
   const openLine = open[0] && parseInlineCommentLocation(open[0]).line;
   const isOnOpenThread = composing !== undefined && composing.line === openLine;

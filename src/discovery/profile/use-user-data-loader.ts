@@ -14,7 +14,7 @@ import {
   REPO_ANNOUNCEMENT_KIND,
 } from "@/events/event-kinds";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
-import { sameStringList } from "@/lib/sets";
+import { sameStringList, without } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
 import { outboxesToAsk } from "@/nostr/loaders/outboxes-to-ask";
@@ -46,7 +46,7 @@ const queries = new Map<string, Observable<Reading>>();
 function readUserData(pubkey: string): Observable<Reading> {
   const wellKnown = normalizeRelayUrlList([...gitIndexRelaysSetting.value, ...lookupRelaysSetting.value]);
   const relays$ = watchOutboxRelays(eventStore, pubkey).pipe(
-    map((outboxes = []) => outboxesToAsk(outboxes.filter((relay) => !wellKnown.includes(relay)))),
+    map((outboxes = []) => outboxesToAsk(without(outboxes, wellKnown))),
     distinctUntilChanged(sameStringList),
     map((outboxes) => [...wellKnown, ...outboxes]),
   );

@@ -4,6 +4,7 @@ import { PROFILE_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { readProfile } from "@/events/profile";
 import { admitPrivateRelayEvent } from "@/git/access/private-relay-session";
 import { calmly } from "@/lib/calmly";
+import { without } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
@@ -120,7 +121,7 @@ export function searchPeople(input: PeopleSearchInput): Observable<FoundPeople> 
         .subscribe(subscriber),
     );
     if (sought.type === "one") {
-      const publicRelays = input.relays.filter((relay) => !privateRelays.includes(relay));
+      const publicRelays = without(input.relays, privateRelays);
       subscriber.add(fetchProfile(sought.pubkey, publicRelays));
       include([sought.pubkey]);
     } else if (sought.type === "by name") searchByName();

@@ -8,7 +8,7 @@ import {
 } from "@/events/repository/announcement";
 import { getGraspCloneUrlHost, getGraspServiceAddress, isGraspCloneUrl } from "@/lib/grasp-clone-url";
 import { normalizeRelayUrl } from "@/lib/relay-url";
-import { sortedUnique, unique } from "@/lib/sets";
+import { sortedUnique, unique, without } from "@/lib/sets";
 import { analyzeAnnouncementRoles } from "./announcement-roles";
 import type { LeadResolution } from "./lead-maintainer";
 import type { MaintainerGraph } from "./maintainer-graph";
@@ -192,7 +192,7 @@ export function buildRepositoryView({
     updatedAt: (speaking ?? own)?.created_at ?? 0,
     cloneUrls,
     graspCloneUrls,
-    additionalGitServerUrls: cloneUrls.filter((url) => !graspCloneUrls.includes(url)),
+    additionalGitServerUrls: without(cloneUrls, graspCloneUrls),
     graspServerDomains: unique(graspCloneUrls.flatMap((url) => getGraspCloneUrlHost(url) ?? [])),
     graspServerAddresses: unique(graspCloneUrls.flatMap((url) => getGraspServiceAddress(url) ?? [])),
     relays: relayProvenance.map(({ value }) => value),

@@ -5,6 +5,7 @@ import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
 import { PRIVATE_GIT_RELAY_LIST_KIND } from "@/events/event-kinds";
 import { isDoneWithin } from "@/lib/done-within";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { without } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
 import { relayPool } from "@/nostr/relay-pool";
@@ -25,7 +26,7 @@ const LONGEST_SILENCE_MS = 8000;
  */
 export function findPlacesToAsk(wanted: Wanted): Observable<PlacesToAsk> {
   const wellKnown = normalizeRelayUrlList([...gitIndexRelaysSetting.value, ...extraRelaysSetting.value]);
-  const unknown = normalizeRelayUrlList(wanted.relays ?? []).filter((relay) => !wellKnown.includes(relay));
+  const unknown = without(normalizeRelayUrlList(wanted.relays ?? []), wellKnown);
   const checks = unknown.map((relay) => isPrivateGitService(relay).catch(() => false));
   const isDecided = Promise.all([
     isDoneWithin(LONGEST_CHECK_MS, Promise.all(checks)),

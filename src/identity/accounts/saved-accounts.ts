@@ -5,6 +5,7 @@ import { DatabaseNotOpenYetError } from "@/device/object-database";
 import type { SecretStorage } from "@/device/secret-storage";
 import { isDoneWithin } from "@/lib/done-within";
 import { inOrderAcrossWindows } from "@/lib/in-order";
+import { without } from "@/lib/sets";
 import { toast } from "@/ui/feedback/toast-store";
 import { isAccountRecord, mergeRecords, parseRecords, type RecordWish } from "./account-records";
 import { openSignerPage } from "./remote-signer";
@@ -179,8 +180,8 @@ class SavedAccounts {
     const before = this.listed;
     this.listed = accounts;
     if (this.applyingOtherWindow) return;
-    const added = accounts.filter((account) => !before.includes(account));
-    const removed = before.filter((account) => !accounts.includes(account));
+    const added = without(accounts, before);
+    const removed = without(before, accounts);
     for (const { id } of added) this.wishes.set(id, { wish: "saved" });
     for (const account of removed) {
       this.wishes.set(account.id, { wish: "removed" });

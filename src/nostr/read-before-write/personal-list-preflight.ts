@@ -5,6 +5,7 @@ import {
   personalListName,
   RELAY_LIST_KIND,
 } from "@/events/event-kinds";
+import { without } from "@/lib/sets";
 import { type ExplainedAssessment, waitUntil } from "@/lib/wait-until";
 import { eventStore } from "../event-store";
 import { PATIENCE_MS, type RelayProgress } from "../subscriptions/relay-progress";
@@ -123,7 +124,7 @@ function assessLists(
   if (typeof navigator !== "undefined" && navigator.onLine === false) {
     return refused("You appear to be offline. Please check your internet connection and try again.");
   }
-  const lookups = others.lookups.filter((relay) => !outboxes.includes(relay));
+  const lookups = without(others.lookups, outboxes);
   const outboxStates = outboxes.map((relay) => standingOf(progress?.get(relay)));
   const lookupStates = lookups.map((relay) => standingOf(progress?.get(relay)));
   const count = (states: RelayStanding[], ...among: RelayStanding[]) =>

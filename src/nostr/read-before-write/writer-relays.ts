@@ -4,6 +4,7 @@ import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { RELAY_LIST_KIND } from "@/events/event-kinds";
 import { readMailboxes } from "@/events/lists/mailboxes";
 import { sortedRelayUrlSet } from "@/lib/relay-url";
+import { without } from "@/lib/sets";
 import type { Assessment } from "@/lib/wait-until";
 import { eventStore } from "../event-store";
 import { MAILBOX_RELAYS_PER_GROUP } from "../loaders/find-mailboxes";
@@ -34,7 +35,7 @@ export function writerRelaysOf(
   const hasRelayList = relayList !== undefined;
   return {
     outboxes: outboxes.sort(),
-    fallbacks: sortedRelayUrlSet(extraRelaysSetting.value).filter((relay) => !outboxes.includes(relay)),
+    fallbacks: without(sortedRelayUrlSet(extraRelaysSetting.value), outboxes),
     lookups,
     mailboxDiscovery: mailboxDiscoveryStatus(ownListsProgress.get(pubkey), lookups, hasRelayList),
     hasRelayList,

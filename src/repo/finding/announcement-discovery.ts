@@ -7,7 +7,7 @@ import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { repoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
-import { sortedUnique } from "@/lib/sets";
+import { sortedUnique, without } from "@/lib/sets";
 import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
 import { RelayProgress, whenAnswered } from "@/nostr/subscriptions/relay-progress";
 import { storedAnnouncements } from "./stored-announcements";
@@ -38,7 +38,7 @@ export function discoverRepositoryAnnouncements({
 }: AnnouncementDiscoveryInput): Observable<AnnouncementReading> {
   return new Observable((subscriber) => {
     const asked = uniqueWebSocketRelayUrls(relays.primaryRelays);
-    const deferred = uniqueWebSocketRelayUrls(relays.deferredRelays).filter((url) => !asked.includes(url));
+    const deferred = without(uniqueWebSocketRelayUrls(relays.deferredRelays), asked);
     let reading: AnnouncementReading = "loading";
     const tell = (latest: AnnouncementReading) => {
       reading = latest;

@@ -2,6 +2,7 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import type { NostrEvent } from "nostr-tools/pure";
 import { isPrivateGitService } from "@/git/access/private-service-detection";
 import { sortedRelayUrlSet } from "@/lib/relay-url";
+import { without } from "@/lib/sets";
 import { relayPool } from "@/nostr/relay-pool";
 import { queryRelayToCompletion } from "@/nostr/subscriptions/query-to-completion";
 
@@ -20,7 +21,7 @@ export async function findPrivateServiceRelays(
   relays: Iterable<string>,
   excluded: readonly string[] = [],
 ): Promise<string[]> {
-  const candidates = sortedRelayUrlSet(relays).filter((relay) => !excluded.includes(relay));
+  const candidates = without(sortedRelayUrlSet(relays), excluded);
   const answers = await Promise.all(candidates.map((relay) => isPrivateGitService(relay).catch(() => false)));
   return candidates.filter((_, i) => answers[i]);
 }

@@ -23,7 +23,7 @@ import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { readMailboxes } from "@/events/lists/mailboxes";
 import { pageDrawn } from "@/lib/page-drawn";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
-import { sameStringList, unique } from "@/lib/sets";
+import { sameStringList, unique, without } from "@/lib/sets";
 import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
 import { relayLiveness, relayPool } from "@/nostr/relay-pool";
 import {
@@ -194,7 +194,7 @@ function askIndexForState(pubkey: string, identifier: string): Observable<never>
 
 function searchGroups({ relayHints, nip05Relays }: RepositoryAddress): RelaySearchGroup[] {
   const named = normalizeRelayUrlList(nip05Relays);
-  const hinted = normalizeRelayUrlList(relayHints).filter((url) => !named.includes(url));
+  const hinted = without(normalizeRelayUrlList(relayHints), named);
   const indexRelays$ = gitIndexRelaysSetting.pipe(
     map((urls) => normalizeRelayUrlList(urls).filter((url) => !named.includes(url) && !hinted.includes(url))),
   );
@@ -225,7 +225,7 @@ function followRelaysOfPeople(
   const declared = known$.pipe(
     tap(({ relays }) => {
       addRelayUrlsToGroup(repoRelayGroup, relays);
-      const elsewhere = mailboxGroup.value.filter((url) => !repoRelayGroup.value.includes(url));
+      const elsewhere = without(mailboxGroup.value, repoRelayGroup.value);
       if (elsewhere.length < mailboxGroup.value.length) mailboxGroup.next(elsewhere);
     }),
   );
