@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { buildCiRuns } from "@/events/ci/ci-run-groups";
 import { PR_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
-import { tipCommitOf } from "@/events/items/patch-revisions";
+import { tipCommitOf } from "@/events/items/tip-commit";
 import { sampleEvent } from "@/events/sample-event";
 import { checksOf } from "./ci-checks";
 

@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useMemo } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import { PATCH_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
-import { tipCommitOf } from "@/events/items/patch-revisions";
+import { tipCommitOf } from "@/events/items/tip-commit";
 import { groupBy } from "@/lib/group-by";
 import { sortedSetKey } from "@/lib/sets";
 import { commitUrl } from "@/links/code-path";

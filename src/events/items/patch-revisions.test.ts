@@ -3,7 +3,8 @@ import { PATCH_KIND } from "@/events/event-kinds";
 import { sampleEvent } from "@/events/sample-event";
 import { itemsOf } from "./item-events";
 import { type PatchEvent, patchEvent } from "./patch-event";
-import { buildPatchRevisions, type PatchAuthority } from "./patch-revisions";
+import { buildPatchRevisions } from "./patch-revisions";
+import type { RevisionAuthority } from "./who-may-revise";
 
 const author = "a".repeat(64);
 const maintainer = "b".repeat(64);
@@ -41,7 +42,7 @@ function patch(name: string, replyTo?: string, fields: Fields = {}) {
   );
 }
 
-function seriesOf(patches: ReturnType<typeof patch>[], authority: Partial<PatchAuthority> = {}) {
+function seriesOf(patches: ReturnType<typeof patch>[], authority: Partial<RevisionAuthority> = {}) {
   const root = patches.find((patch) => nameOf(patch) === "1");
   const naming = (id: string) => patches.filter(({ event }) => itemsOf(event).includes(id));
   const revisions =

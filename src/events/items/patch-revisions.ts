@@ -1,12 +1,9 @@
-import type { NostrEvent } from "applesauce-core/helpers/event";
-import type { RoleHistory } from "@/events/authority/role-history";
-import { isMaintainerForItem, type RootItem } from "@/events/authority/who-may-change-items";
-import { tagValue } from "@/events/tag-values";
 import { groupBy } from "@/lib/group-by";
-import { compareEventsByTime, isDatedAhead } from "@/lib/newest-first";
-import { type ItemEventLists, itemsOf } from "./item-events";
-import { isPatchEvent, type PatchEvent, patchEvent } from "./patch-event";
+import { isDatedAhead } from "@/lib/newest-first";
+import { itemsOf } from "./item-events";
+import type { PatchEvent } from "./patch-event";
 import { UNTITLED } from "./patch-message";
+import { mayReviseItem, type RevisionAuthority } from "./who-may-revise";
 
 /** One version of a patch series. */
 export interface PatchRevisionChain {
@@ -19,65 +16,13 @@ export interface PatchRevisionChain {
   readonly leftOut: readonly PatchEvent[];
 }
 
-/** Who maintains the repository that the patches are for. */
-export interface PatchAuthority {
-  readonly maintainers: ReadonlySet<string>;
-  readonly roleHistory?: RoleHistory | undefined;
-}
-
 const MAX_SERIES_LENGTH = 500;
-
-/**
- * Whether the event may add to, or replace, what the author of the root proposed. Anybody can reply to a patch; what is
- * merged under its title is its author's and the maintainers' only. While no maintainer is known, it is the author's.
- */
-function mayReviseItem(
-  event: NostrEvent,
-  root: RootItem,
-  { maintainers, roleHistory }: PatchAuthority,
-): boolean {
-  if (event.pubkey !== root.pubkey && !roleHistory && maintainers.size === 0) return false;
-  return isMaintainerForItem(event, root, maintainers, roleHistory);
-}
-
-/** A pull request and those of its updates that count, oldest first. */
-export function pullRequestVersions(
-  root: NostrEvent,
-  updates: readonly NostrEvent[],
-  authority: PatchAuthority,
-): NostrEvent[] {
-  return [
-    root,
-    ...updates.filter((update) => mayReviseItem(update, root, authority)).sort(compareEventsByTime),
-  ];
-}
-
-/** The commit that the newest version of a pull request or patch series ends with, as far as it names any. */
-export function tipCommitOf(
-  root: NostrEvent,
-  related: (id: string) => Pick<ItemEventLists, "patches" | "prUpdateEvents">,
-  authority: PatchAuthority,
-): string | undefined {
-  if (isPatchEvent(root)) {
-    const patchesNaming = (id: string) => related(id).patches.map(patchEvent);
-    return buildPatchRevisions(patchEvent(root), patchesNaming, authority).at(-1)?.chain.at(-1)?.commitId;
-  }
-  // An update may leave out what has stayed the same.
-  return pullRequestVersions(root, related(root.id).prUpdateEvents, authority)
-    .map(prTipCommit)
-    .findLast((commitId) => commitId !== undefined);
-}
-
-/** What a pull request, or an update of one, ends with. */
-export function prTipCommit(event: NostrEvent): string | undefined {
-  return tagValue(event, "c")?.toLowerCase() || undefined;
-}
 
 /** The versions of a series, oldest first. Each patch belongs to one of them. */
 export function buildPatchRevisions(
   rootPatch: PatchEvent,
   patchesNaming: (id: string) => readonly PatchEvent[],
-  authority: PatchAuthority,
+  authority: RevisionAuthority,
 ): PatchRevisionChain[] {
   const versions = patchesByVersion(rootPatch, patchesNaming, authority);
   const laterRoots = [...versions.keys()].filter((root) => root !== rootPatch).sort(newestFirst);
@@ -99,7 +44,7 @@ export function buildPatchRevisions(
 function patchesByVersion(
   rootPatch: PatchEvent,
   patchesNaming: (id: string) => readonly PatchEvent[],
-  authority: PatchAuthority,
+  authority: RevisionAuthority,
 ): Map<PatchEvent, [PatchEvent, ...PatchEvent[]]> {
   const versionOf = new Map([[rootPatch, rootPatch]]);
   const astray = new Set<PatchEvent>();

@@ -4,14 +4,10 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { PATCH_PR_KINDS } from "@/events/event-kinds";
 import { getPrTargetBranch } from "@/events/items/item-readers";
 import { collectCloneUrls, isPatchEvent, type PatchEvent, patchEvent } from "@/events/items/patch-event";
-import {
-  buildPatchRevisions,
-  type PatchAuthority,
-  type PatchRevisionChain,
-  prTipCommit,
-  pullRequestVersions,
-} from "@/events/items/patch-revisions";
+import { buildPatchRevisions, type PatchRevisionChain } from "@/events/items/patch-revisions";
 import { type MissingPatches, missingPatches } from "@/events/items/patch-series-gaps";
+import { prTipCommit, pullRequestVersions } from "@/events/items/pull-request-versions";
+import type { RevisionAuthority } from "@/events/items/who-may-revise";
 import { listedTagValues, tagValue } from "@/events/tag-values";
 import { compareEventsByTime } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
@@ -95,7 +91,7 @@ const SENT_IN_ONE_GO_SECONDS = 60;
 /** A patch or pull request and all that was said about it; undefined while the event store holds none of that id. */
 export function prItemModel(rootId: string, open: RepositoryView): Model<PrItem | undefined> {
   return watchItem(rootId, PATCH_PR_KINDS, open, (root, related, repository): PrItem => {
-    const revisers: PatchAuthority = {
+    const revisers: RevisionAuthority = {
       maintainers: new Set(repository?.confirmedMaintainers),
       roleHistory: repository?.roleHistory,
     };
@@ -127,7 +123,7 @@ prItemModel.getKey = (rootId: string, open: RepositoryView): string => `${rootId
 function patchVersions(
   root: NostrEvent,
   patchesNaming: (id: string) => readonly NostrEvent[],
-  authority: PatchAuthority,
+  authority: RevisionAuthority,
 ): Versions {
   const chains = buildPatchRevisions(patchEvent(root), (id) => patchesNaming(id).map(patchEvent), authority);
   const revisions = chains.map((chain, i) => patchSetRevision(chain, i < chains.length - 1));
@@ -157,7 +153,11 @@ function tipOf(revision: PrRevision | undefined): PrTip {
   return { commitId: tipCommitId, explicitMergeBase: mergeBase, cloneUrls };
 }
 
-function prVersions(root: NostrEvent, updates: readonly NostrEvent[], authority: PatchAuthority): Versions {
+function prVersions(
+  root: NostrEvent,
+  updates: readonly NostrEvent[],
+  authority: RevisionAuthority,
+): Versions {
   const versions = pullRequestVersions(root, updates, authority).map((version, i, { length }) =>
     prUpdateRevision(version, i < length - 1),
   );
