@@ -10,7 +10,7 @@ import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sortedUnique, without } from "@/lib/sets";
 import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
 import { RelayProgress, whenAnswered } from "@/nostr/subscriptions/relay-progress";
-import { storedAnnouncements } from "./stored-announcements";
+import { storedAnnouncements, storedPeople } from "./stored-announcements";
 
 /**
  * "told" as soon as some relay has said which announcements it holds now, "read" once their deletions were looked for as
@@ -26,6 +26,16 @@ interface AnnouncementDiscoveryInput {
   readonly primaryRelays: readonly string[];
   /** Asked when no primary relay has answered, or none knows the repository. */
   readonly deferredRelays: readonly string[];
+}
+
+/**
+ * Asks for all announcements of a name, and for those of the people who matter by their keys: relays give some hundred
+ * events for one question, and anybody can announce more repositories of the same name.
+ */
+export function filtersForAnnouncements(identifier: string, people: Iterable<string>): Filter[] {
+  const ofName = { kinds: [REPO_ANNOUNCEMENT_KIND], "#d": [identifier] };
+  const authors = [...people];
+  return authors.length > 0 ? [ofName, { ...ofName, authors }] : [ofName];
 }
 
 /** Brings every announcement of a repository into the store, and the deletions of them. Ends when that is done. */
@@ -60,7 +70,7 @@ export function discoverRepositoryAnnouncements({
       await answered;
     }
     const askForAnnouncements = (urls: readonly string[]) =>
-      ask(urls, [{ kinds: [REPO_ANNOUNCEMENT_KIND], "#d": [identifier] }], () => {
+      ask(urls, filtersForAnnouncements(identifier, storedPeople(store, pubkey, identifier)), () => {
         if (reading === "loading") tell("told");
       });
     const viewOf = () =>

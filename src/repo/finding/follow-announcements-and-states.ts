@@ -18,7 +18,7 @@ import {
 import { knownAnnouncements } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { repoCoordinate } from "@/events/coordinates";
-import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { DELETION_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
 import { isNewerEvent } from "@/lib/newest-first";
 import { normalizeRelayUrl } from "@/lib/relay-url";
@@ -28,6 +28,7 @@ import { relayPool } from "@/nostr/relay-pool";
 import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
 import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import { createReplaceableWriteWindow } from "../write-preflight/replaceable-write-window";
+import { filtersForAnnouncements } from "./announcement-discovery";
 import type { FollowedReplaceables } from "./repository-resolution";
 import { storedStatesShown, watchStoredStates } from "./stored-states";
 
@@ -36,25 +37,23 @@ const CANDIDATES_REST_MS = 1000;
 interface People {
   /** Whose states are asked for. */
   readonly stateAuthors: readonly string[];
-  /** Whose deletion requests may name an announcement or a state. */
-  readonly deletionAuthors: readonly string[];
+  /** Whose announcements say who belongs to the repository, and whose deletion requests take one or a state away. */
+  readonly announcers: readonly string[];
 }
 
 function peopleOf(repo: RepositoryView | undefined): People {
-  if (!repo) return { stateAuthors: [], deletionAuthors: [] };
+  if (!repo) return { stateAuthors: [], announcers: [] };
   const { confirmedMaintainers, invitedMaintainers, discoveryPubkeys, historyPubkeys } = repo;
   return {
     // Who is invited will mostly turn out to be confirmed in a moment. Asking anew then would bring every state again,
     // and that of a large repository has a hundred kilobytes.
     stateAuthors: sortedUnique([...confirmedMaintainers, ...invitedMaintainers]),
-    deletionAuthors: sortedUnique([...discoveryPubkeys, ...historyPubkeys, ...confirmedMaintainers]),
+    announcers: sortedUnique([...discoveryPubkeys, ...historyPubkeys, ...confirmedMaintainers]),
   };
 }
 
 function samePeople(a: People, b: People): boolean {
-  return (
-    sameStringList(a.stateAuthors, b.stateAuthors) && sameStringList(a.deletionAuthors, b.deletionAuthors)
-  );
+  return sameStringList(a.stateAuthors, b.stateAuthors) && sameStringList(a.announcers, b.announcers);
 }
 
 /** Relays take a few filters at once. */
@@ -168,16 +167,16 @@ export function followReplaceables(
       });
 
     const base$ = combineLatest([people$, needsAllStates$, restarts.base]).pipe(
-      switchMap(([{ stateAuthors, deletionAuthors }, needsAllStates]) => {
-        const filters: Filter[] = [{ kinds: [REPO_ANNOUNCEMENT_KIND], "#d": [identifier] }];
+      switchMap(([{ stateAuthors, announcers }, needsAllStates]) => {
+        const filters = filtersForAnnouncements(identifier, announcers);
         if (stateAuthors.length > 0 && needsAllStates)
           filters.push({ kinds: [REPO_STATE_KIND], authors: [...stateAuthors], "#d": [identifier] });
-        if (deletionAuthors.length > 0) {
-          const addresses = deletionAuthors.flatMap((author) => [
+        if (announcers.length > 0) {
+          const addresses = announcers.flatMap((author) => [
             repoCoordinate(author, identifier),
             `${REPO_STATE_KIND}:${author}:${identifier}`,
           ]);
-          filters.push({ kinds: [DELETION_KIND], authors: [...deletionAuthors], "#a": addresses });
+          filters.push({ kinds: [DELETION_KIND], authors: [...announcers], "#a": addresses });
         }
         // Code that is on the device can be shown by the state that was last heard of.
         const getFilters = () => {
@@ -190,11 +189,9 @@ export function followReplaceables(
       }),
     );
     const deletions$ = combineLatest([people$, candidates$, restarts.deletions]).pipe(
-      switchMap(([{ deletionAuthors }, ids]) => {
-        const isAsked = deletionAuthors.length > 0 && ids.length > 0;
-        const filters = isAsked
-          ? [{ kinds: [DELETION_KIND], authors: [...deletionAuthors], "#e": [...ids] }]
-          : [];
+      switchMap(([{ announcers }, ids]) => {
+        const isAsked = announcers.length > 0 && ids.length > 0;
+        const filters = isAsked ? [{ kinds: [DELETION_KIND], authors: [...announcers], "#e": [...ids] }] : [];
         return follow(() => filters).pipe(map((progress) => ({ progress, ids })));
       }),
     );

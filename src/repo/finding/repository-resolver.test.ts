@@ -260,6 +260,20 @@ it("opens what the device remembers at once, without a search", async () => {
   expect(page.now()?.repoSearch).toBeUndefined();
 });
 
+it("hears that somebody was removed behind a crowd of repositories of the same name", async () => {
+  const relay = await startRelay();
+  const lead = ["M", ada.pubkey];
+  const ofBen = announce(ben, [relay.url], [lead, ["m", ben.pubkey]]);
+  await addEventsToLocalCache([announce(ada, [relay.url], [lead, ["m", ben.pubkey]]), ofBen]);
+  relay.relay.stored.load([
+    announce(ada, [relay.url], [lead, ["m", ben.pubkey, "0", "2000"]], 2000),
+    ...Array.from({ length: 5 }, (_, i) => announce(person(`namesake ${i}`), [], [], 3000)),
+  ]);
+  relay.relay.conduct.maxPage = 5;
+  const page = open(ada);
+  await expect.poll(() => page.repo()?.confirmedMaintainers).toEqual([ada.pubkey]);
+});
+
 it("says that a repository was deleted, also when a relay goes on serving it", async () => {
   const announcement = announce(ada, [index.url], [["M", ada.pubkey]]);
   index.relay.stored.load([announcement]);

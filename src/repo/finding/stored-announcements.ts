@@ -67,8 +67,16 @@ export function watchAnnouncement(
   });
 }
 
-/** The announcements of everybody who matters for a repository, as far as the store holds them. Asks no relay. */
+/** Everybody who matters for a repository, as far as the announcements in the store tell. Asks no relay. */
+export function storedPeople(store: IEventStore, pubkey: string, identifier: string): ReadonlySet<string> {
+  return peopleOfRepository(pubkey, (author) =>
+    store.getReplaceable(REPO_ANNOUNCEMENT_KIND, author, identifier),
+  );
+}
+
+/** Their announcements. */
 export function storedAnnouncements(store: IEventStore, pubkey: string, identifier: string): NostrEvent[] {
-  const announcementOf = (author: string) => store.getReplaceable(REPO_ANNOUNCEMENT_KIND, author, identifier);
-  return [...peopleOfRepository(pubkey, announcementOf)].flatMap((author) => announcementOf(author) ?? []);
+  return [...storedPeople(store, pubkey, identifier)].flatMap(
+    (author) => store.getReplaceable(REPO_ANNOUNCEMENT_KIND, author, identifier) ?? [],
+  );
 }
