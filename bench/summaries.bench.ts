@@ -1,4 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { A, announcement, B, C, repositoryOf } from "@/events/authority/test-announcements";
+import { judgeOf } from "@/events/authority/who-may-change-items";
 import { sampleEvent } from "@/events/sample-event";
 import { summarizeItems } from "../src/events/threads/current-item-state";
 import { type Figure, timesOf } from "./figure";
@@ -9,7 +11,10 @@ interface Repository {
   comments: NostrEvent[];
 }
 
-const MAINTAINERS = ["a", "b", "c"].map((letter) => letter.repeat(64));
+const MAINTAINERS = [A, B, C];
+const judge = judgeOf(
+  repositoryOf(A, ...MAINTAINERS.map((person) => announcement(person, "maintainers A B C"))),
+);
 const pubkey = (i: number) => (i % 5 === 0 ? MAINTAINERS[i % 3] : (i % 400).toString(16).padStart(64, "0"));
 
 /** Issues with ten events around each: comments, statuses, labels and new titles. */
@@ -63,7 +68,7 @@ function walk({ issues, essentials, comments }: Repository): number {
 
 export async function measure(): Promise<Figure[]> {
   const summarize = ({ issues, essentials, comments }: Repository) =>
-    summarizeItems(issues, essentials, comments, [], new Set(MAINTAINERS));
+    summarizeItems(issues, essentials, comments, [], judge);
   const [repository, twice] = [makeRepository(5000), makeRepository(10_000)];
   const ms = await timesOf({
     once: () => summarize(repository),

@@ -21,6 +21,7 @@ import {
 import { relayCurationModeSetting } from "@/device/settings";
 import { referencesAnyRepo } from "@/events/authority/repository-coordinates";
 import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
+import { judgeOfCode } from "@/events/authority/who-may-change-items";
 import { type RepoCoordinate, repoCoordinatesIn, repositoryOwners } from "@/events/coordinates";
 import {
   CI_RUN_KIND,
@@ -131,10 +132,11 @@ function stackParentQueries(inputs$: Observable<RepoActivityInput>): Observable<
     ),
     switchMap(({ coords, roleHistory }) => {
       if (coords.length === 0) return EMPTY;
+      const judge = judgeOfCode({ roleHistory });
       return eventStore.timeline({ kinds: [PR_KIND, PR_UPDATE_KIND], "#a": [...coords] }).pipe(
         auditTime(STACKS_GATHERED_MS),
         mergeMap((events) => {
-          const mergeBases = sortedUnique(getPrMergeBases(events, events, coords, roleHistory).values());
+          const mergeBases = sortedUnique(getPrMergeBases(events, events, coords, judge).values());
           return mergeBases.flatMap((base) =>
             coords.flatMap((coordinate) => stackParentChunk(coordinate, base)),
           );

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { judgeOfCode } from "@/events/authority/who-may-change-items";
 import { buildCiRuns } from "@/events/ci/ci-run-groups";
 import { PR_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
 import { tipCommitOf } from "@/events/items/tip-commit";
@@ -17,8 +18,7 @@ it("shows how a pull request's newest commit did, whatever earlier ones did and 
   const result = (commit: string, conclusion: string) =>
     version(9842, stranger, ["c", commit], ["conclusion", conclusion]);
   const statusAfter = (...results: ReturnType<typeof result>[]) => {
-    const authority = { maintainers: new Set([author]) };
-    const tip = tipCommitOf(root, () => ({ patches: [], prUpdateEvents: updates }), authority);
+    const tip = tipCommitOf(root, () => ({ patches: [], prUpdateEvents: updates }), judgeOfCode());
     return checksOf(buildCiRuns(results, [], []), tip).status;
   };
   const [first, second, invented] = [

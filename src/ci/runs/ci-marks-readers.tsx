@@ -1,6 +1,7 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { type ReactNode, useEffect, useMemo } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { judgeOfCode } from "@/events/authority/who-may-change-items";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import { PATCH_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
 import { tipCommitOf } from "@/events/items/tip-commit";
@@ -58,10 +59,9 @@ export function PullRequestMarksReader({ ids, onMarks }: CiMarksReaderProps) {
   return null;
 }
 
-function tipOf(id: string | undefined, { confirmedMaintainers, roleHistory }: RepositoryView) {
+function tipOf(id: string | undefined, repo: RepositoryView) {
   const root = id && eventStore.getEvent(id);
-  const authority = { maintainers: new Set(confirmedMaintainers), roleHistory };
-  return root ? tipCommitOf(root, (id) => storedItemEvents(eventStore, [id]), authority) : undefined;
+  return root ? tipCommitOf(root, (id) => storedItemEvents(eventStore, [id]), judgeOfCode(repo)) : undefined;
 }
 
 /** Marks of the commits that a pull request's versions end with lead to what CI built from them. */

@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { createContext, useContext } from "react";
+import type { Judge } from "@/events/authority/who-may-change-items";
 import type { RepoCoordinate } from "@/events/coordinates";
 
 /** One of the lines that a comment is about, or beside them. */
@@ -29,8 +30,8 @@ export interface CommentThreadContextValue {
   readonly repoCoords: readonly RepoCoordinate[];
   /** Offered first when somebody is mentioned in a reply. */
   readonly priorityPubkeys?: readonly string[] | undefined;
-  /** Whose word closes a thread; anybody's does when nobody is named. */
-  readonly authorizedPubkeys?: ReadonlySet<string> | undefined;
+  /** Tells whose word closes a thread. */
+  readonly judge: Judge;
   /** Set where the comments only show, with nothing to do about them. */
   readonly isReadOnly?: boolean | undefined;
   /** False where comments have no composers of their own. */

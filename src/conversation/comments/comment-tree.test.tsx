@@ -59,13 +59,13 @@ afterEach(() => {
 function show(comments: readonly NostrEvent[], address = "/") {
   const [node] = buildThreadFor(issue, comments)?.children ?? [];
   if (!node) throw new Error("No thread");
-  const authorizedPubkeys = new Set([maintainer]);
+  const judge = ({ pubkey }: { pubkey: string }) => pubkey === maintainer;
   render(
     <AccountsProvider manager={accounts}>
       <MemoryRouter initialEntries={[address]}>
         <AuthModalProvider>
           <TooltipProvider>
-            <CommentThreadContext value={{ rootEvent: issue, repoCoords: [], authorizedPubkeys }}>
+            <CommentThreadContext value={{ rootEvent: issue, repoCoords: [], judge }}>
               <CommentTree node={node} />
             </CommentThreadContext>
           </TooltipProvider>

@@ -30,10 +30,12 @@ export const CommentTree = memo(function CommentTree({
   const isInline = isInlineCodeComment(event);
   const markers = children.filter((child) => isResolutionComment(child.event));
   const replies = markers.length > 0 ? without(children, markers) : children;
-  const resolution = findThreadResolution(
-    markers.map((marker) => marker.event),
-    context?.authorizedPubkeys,
-  );
+  const resolution =
+    context &&
+    findThreadResolution(
+      markers.map((marker) => marker.event),
+      context,
+    );
 
   // Whoever is writing in a thread keeps it before their eyes, and a link to a comment leads there.
   const foldedIds = useMemo(

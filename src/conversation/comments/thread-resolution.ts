@@ -1,4 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { CommentThreadContextValue } from "./comment-thread-context";
 
 export interface ThreadResolution {
   event: NostrEvent;
@@ -12,9 +13,9 @@ export interface ThreadResolution {
  */
 export function findThreadResolution(
   resolutions: readonly NostrEvent[],
-  authorised: ReadonlySet<string> | undefined,
+  { judge, rootEvent }: Pick<CommentThreadContextValue, "judge" | "rootEvent">,
 ): ThreadResolution | undefined {
-  const counts = ({ pubkey }: NostrEvent) => !authorised?.size || authorised.has(pubkey);
+  const counts = (event: NostrEvent) => judge(event, rootEvent);
   const event = resolutions.find(counts) ?? resolutions[0];
   return event && { event, authorised: counts(event) };
 }

@@ -41,7 +41,7 @@ export function CommentsBelowLine({
   const { index, thread, commitId, Thread } = discussion;
   const count = flattenCommentThread(comments, index).length;
   const resolutionOf = (comment: NostrEvent) =>
-    findThreadResolution(index.resolutionsByThreadId.get(comment.id) ?? [], thread.authorizedPubkeys);
+    findThreadResolution(index.resolutionsByThreadId.get(comment.id) ?? [], thread);
   // What is said after a thread was closed begins another one.
   const closed = comments.filter((comment) => resolutionOf(comment)?.authorised);
   const open = without(comments, closed);

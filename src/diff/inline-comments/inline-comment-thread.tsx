@@ -9,6 +9,7 @@ import { useHasAnyDraft } from "@/conversation/drafts/use-draft";
 import { isInlineCodeComment, parseInlineCommentLocation } from "@/events/discussion/inline-comment-event";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { unixNow } from "@/lib/newest-first";
 import { useIsBuzzRepo } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
@@ -163,10 +164,10 @@ export function InlineCommentThread(props: InlineCommentThreadProps) {
 
 /** For those whose word closes the thread. */
 function ResolveButton({ discussion, heads }: { discussion: DiffComments; heads: readonly NostrEvent[] }) {
-  const { rootEvent, repoCoords, authorizedPubkeys } = discussion.thread;
+  const { rootEvent, repoCoords, judge } = discussion.thread;
   const visitor = useActivePubkey();
   const { busy, run } = useAction("Unknown error");
-  if (visitor === undefined || !authorizedPubkeys?.has(visitor)) return null;
+  if (visitor === undefined || !judge({ pubkey: visitor, created_at: unixNow() }, rootEvent)) return null;
   const resolve = () =>
     run("Failed to resolve thread", async () => {
       // Several people may have begun on the same lines, which makes one thread here and several elsewhere.

@@ -24,7 +24,7 @@ const pr = sampleEvent({ kind: 1618, pubkey: stranger });
 const thread = {
   rootEvent: pr,
   repoCoords: [],
-  authorizedPubkeys: new Set([maintainer]),
+  judge: ({ pubkey }: { pubkey: string }) => pubkey === maintainer,
   /** The second line read differently before the last push. */
   getDiffSnippet: async (_path: string, _range: unknown, _side?: string, commitId?: string) => [
     { prefix: "+", content: commitId === "c0" ? "too" : "two", lineNum: 2, isInRange: true } as const,

@@ -1,62 +1,43 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { STATUS_KIND_SET } from "@/events/event-kinds";
-import { itemsOf } from "@/events/items/item-events";
 import { isDatedAhead } from "@/lib/newest-first";
 import { isAuthorisedAt, isMaintainerAt } from "./authority-at-time";
 import type { RoleHistory } from "./role-history";
 
-type Pubkeys = ReadonlySet<string>;
+/** Who wrote something, and when. */
+type Written = Pick<NostrEvent, "pubkey" | "created_at">;
 
-/** The issue, patch or pull request that an event is about. */
-export type RootItem = Pick<NostrEvent, "pubkey" | "created_at">;
+/** Whether what an event says about an issue, patch or pull request counts. */
+export type Judge = (event: Written, item: Written) => boolean;
 
-/**
- * When the event was written. Nobody speaks of an item before it is there: former members who date an event back to
- * their time would otherwise decide about items that were opened long after it.
- */
-function timeOfWriting(event: NostrEvent, root: RootItem): number {
-  return Math.max(event.created_at, root.created_at);
+/** Who had which role in a repository; nothing is known of it before the repository is. */
+interface KnownRoles {
+  readonly roleHistory?: RoleHistory | undefined;
 }
 
 /**
- * Whether what the event says about an item counts. The item's author always counts; others do when they were
- * members of the repository at the time they wrote, or, without a role history, when they are now. A time that no clock
- * shows yet counts for nobody.
+ * The item's author always counts; others do when they had a role at the time they wrote. Nobody speaks of an item
+ * before it is there: former members who date an event back to their time would otherwise decide about items that were
+ * opened long after it. A time that no clock shows yet counts for nobody.
  */
-export function isAuthorisedForItem(
-  event: NostrEvent,
-  root: RootItem,
-  authorised: Pubkeys,
-  roleHistory?: RoleHistory,
-  emptySetAllowsAll = true,
-): boolean {
-  if (isDatedAhead(event)) return false;
-  if (event.pubkey === root.pubkey) return true;
-  if (roleHistory) return isAuthorisedAt(roleHistory, event.pubkey, timeOfWriting(event, root));
-  return (emptySetAllowsAll && authorised.size === 0) || authorised.has(event.pubkey);
+function judgeBy(
+  hadRole: (history: RoleHistory | undefined, pubkey: string, time: number) => boolean,
+  { roleHistory }: KnownRoles,
+): Judge {
+  return (event, item) =>
+    !isDatedAhead(event) &&
+    (event.pubkey === item.pubkey ||
+      hadRole(roleHistory, event.pubkey, Math.max(event.created_at, item.created_at)));
 }
 
-export function isMaintainerForItem(
-  event: NostrEvent,
-  root: RootItem,
-  maintainers: Pubkeys,
-  roleHistory?: RoleHistory,
-): boolean {
-  if (isDatedAhead(event)) return false;
-  if (event.pubkey === root.pubkey) return true;
-  if (roleHistory) return isMaintainerAt(roleHistory, event.pubkey, timeOfWriting(event, root));
-  return maintainers.size === 0 || maintainers.has(event.pubkey);
+/** Judges what is said about an item: statuses, titles, labels, notes and closed threads. All members may say it. */
+export function judgeOf(repository: KnownRoles = {}): Judge {
+  return judgeBy(isAuthorisedAt, repository);
 }
 
-export function isValidStatusEvent(
-  event: NostrEvent,
-  root: RootItem & { id: string },
-  authorised: Pubkeys,
-  roleHistory?: RoleHistory,
-): boolean {
-  return (
-    STATUS_KIND_SET.has(event.kind) &&
-    itemsOf(event).includes(root.id) &&
-    isAuthorisedForItem(event, root, authorised, roleHistory, false)
-  );
+/**
+ * Judges what adds to, or replaces, the code that an item proposes. Anybody can reply to a patch; what is merged under
+ * its title is its author's and the maintainers' only.
+ */
+export function judgeOfCode(repository: KnownRoles = {}): Judge {
+  return judgeBy(isMaintainerAt, repository);
 }

@@ -1,11 +1,10 @@
 import { EventStore } from "applesauce-core/event-store";
 import { afterEach, expect, it } from "vitest";
-import { isValidStatusEvent } from "@/events/authority/who-may-change-items";
 import { setRelayHintEventStore } from "@/events/relay-hints";
 import { sampleEvent } from "@/events/sample-event";
 import { GitIssueFactory } from "./issue-event";
 import { IssueResolutionFactory, parseIssueResolutionCommits } from "./issue-resolution-event";
-import { repositoriesOf } from "./item-events";
+import { itemsOf, repositoriesOf } from "./item-events";
 import { getItemSubject } from "./item-readers";
 import { isSingleWordLabel, normaliseLabel } from "./label-words";
 import { StatusEventFactory } from "./status-event";
@@ -47,10 +46,10 @@ it.each([
   ["the owner on somebody's issue", author, owner, [author]],
   ["somebody else", author, "c".repeat(64), [author, owner]],
 ])("a status set by %s notifies the others", async (_, rootAuthor, signer, notified) => {
-  const root = { id: "1".repeat(64), pubkey: rootAuthor, created_at: 1 };
-  const status = await StatusEventFactory.create(1632, root.id, [repository], rootAuthor, signer);
+  const root = "1".repeat(64);
+  const status = await StatusEventFactory.create(1632, root, [repository], rootAuthor, signer);
   expect(status.tags.filter(([name]) => name === "p").map((tag) => tag[1])).toEqual(notified);
-  expect(isValidStatusEvent(sampleEvent({ ...status, pubkey: signer }), root, new Set([signer]))).toBe(true);
+  expect(itemsOf(sampleEvent(status))).toEqual([root]);
 });
 
 it("names the commits that resolved an issue, in tags and in words", async () => {

@@ -1,10 +1,11 @@
 import { expect, test } from "vitest";
+import { announcement, repositoryOf } from "@/events/authority/test-announcements";
+import { type Judge, judgeOfCode } from "@/events/authority/who-may-change-items";
 import { PATCH_KIND } from "@/events/event-kinds";
 import { sampleEvent } from "@/events/sample-event";
 import { itemsOf } from "./item-events";
 import { type PatchEvent, patchEvent } from "./patch-event";
 import { buildPatchRevisions } from "./patch-revisions";
-import type { RevisionAuthority } from "./who-may-revise";
 
 const author = "a".repeat(64);
 const maintainer = "b".repeat(64);
@@ -42,11 +43,12 @@ function patch(name: string, replyTo?: string, fields: Fields = {}) {
   );
 }
 
-function seriesOf(patches: ReturnType<typeof patch>[], authority: Partial<RevisionAuthority> = {}) {
+const ofMaintainer = judgeOfCode(repositoryOf(maintainer, announcement(maintainer, "M B")));
+
+function seriesOf(patches: ReturnType<typeof patch>[], { judge = ofMaintainer }: { judge?: Judge } = {}) {
   const root = patches.find((patch) => nameOf(patch) === "1");
   const naming = (id: string) => patches.filter(({ event }) => itemsOf(event).includes(id));
-  const revisions =
-    root && buildPatchRevisions(root, naming, { maintainers: new Set([maintainer]), ...authority });
+  const revisions = root && buildPatchRevisions(root, naming, judge);
   return revisions?.map(({ chain, leftOut }) =>
     [...chain.map(nameOf), ...leftOut.map((patch) => `(${nameOf(patch)})`).sort()].join(" "),
   );
@@ -142,7 +144,7 @@ test("a series is what its author and the maintainers sent", () => {
     [
       "maintainers not known yet",
       [...own, patch("m", "1", { by: maintainer, ...revision })],
-      { maintainers: new Set() },
+      { judge: judgeOfCode() },
       ["1 2 3"],
     ],
     [

@@ -1,9 +1,9 @@
+import type { Judge } from "@/events/authority/who-may-change-items";
 import { groupBy } from "@/lib/group-by";
 import { isDatedAhead } from "@/lib/newest-first";
 import { itemsOf } from "./item-events";
 import type { PatchEvent } from "./patch-event";
 import { UNTITLED } from "./patch-message";
-import { mayReviseItem, type RevisionAuthority } from "./who-may-revise";
 
 /** One version of a patch series. */
 export interface PatchRevisionChain {
@@ -22,9 +22,9 @@ const MAX_SERIES_LENGTH = 500;
 export function buildPatchRevisions(
   rootPatch: PatchEvent,
   patchesNaming: (id: string) => readonly PatchEvent[],
-  authority: RevisionAuthority,
+  judge: Judge,
 ): PatchRevisionChain[] {
-  const versions = patchesByVersion(rootPatch, patchesNaming, authority);
+  const versions = patchesByVersion(rootPatch, patchesNaming, judge);
   const laterRoots = [...versions.keys()].filter((root) => root !== rootPatch).sort(newestFirst);
   return [rootPatch, ...laterRoots.reverse()].map((root) => {
     const sent = versions.get(root) ?? [];
@@ -44,13 +44,13 @@ export function buildPatchRevisions(
 function patchesByVersion(
   rootPatch: PatchEvent,
   patchesNaming: (id: string) => readonly PatchEvent[],
-  authority: RevisionAuthority,
+  judge: Judge,
 ): Map<PatchEvent, [PatchEvent, ...PatchEvent[]]> {
   const versionOf = new Map([[rootPatch, rootPatch]]);
   const astray = new Set<PatchEvent>();
   // The author's own are looked at whatever their date.
   const isEntitled = ({ event }: PatchEvent) =>
-    event.pubkey === rootPatch.pubkey || mayReviseItem(event, rootPatch.event, authority);
+    event.pubkey === rootPatch.pubkey || judge(event, rootPatch.event);
   for (const [{ id }, version] of versionOf) // those added on the way have their turn too
     for (const patch of patchesNaming(id)) {
       if (versionOf.has(patch) || !isEntitled(patch)) continue;

@@ -1,18 +1,15 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { Judge } from "@/events/authority/who-may-change-items";
 import { tagValue } from "@/events/tag-values";
 import { compareEventsByTime } from "@/lib/newest-first";
-import { mayReviseItem, type RevisionAuthority } from "./who-may-revise";
 
 /** A pull request and those of its updates that count, oldest first. */
 export function pullRequestVersions(
   root: NostrEvent,
   updates: readonly NostrEvent[],
-  authority: RevisionAuthority,
+  judge: Judge,
 ): NostrEvent[] {
-  return [
-    root,
-    ...updates.filter((update) => mayReviseItem(update, root, authority)).sort(compareEventsByTime),
-  ];
+  return [root, ...updates.filter((update) => judge(update, root)).sort(compareEventsByTime)];
 }
 
 /** What a pull request, or an update of one, ends with. */

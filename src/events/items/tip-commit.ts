@@ -1,22 +1,22 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { Judge } from "@/events/authority/who-may-change-items";
 import type { ItemEventLists } from "./item-events";
 import { isPatchEvent, patchEvent } from "./patch-event";
 import { buildPatchRevisions } from "./patch-revisions";
 import { prTipCommit, pullRequestVersions } from "./pull-request-versions";
-import type { RevisionAuthority } from "./who-may-revise";
 
 /** The commit that the newest version of a pull request or patch series ends with, as far as it names any. */
 export function tipCommitOf(
   root: NostrEvent,
   related: (id: string) => Pick<ItemEventLists, "patches" | "prUpdateEvents">,
-  authority: RevisionAuthority,
+  judge: Judge,
 ): string | undefined {
   if (isPatchEvent(root)) {
     const patchesNaming = (id: string) => related(id).patches.map(patchEvent);
-    return buildPatchRevisions(patchEvent(root), patchesNaming, authority).at(-1)?.chain.at(-1)?.commitId;
+    return buildPatchRevisions(patchEvent(root), patchesNaming, judge).at(-1)?.chain.at(-1)?.commitId;
   }
   // An update may leave out what has stayed the same.
-  return pullRequestVersions(root, related(root.id).prUpdateEvents, authority)
+  return pullRequestVersions(root, related(root.id).prUpdateEvents, judge)
     .map(prTipCommit)
     .findLast((commitId) => commitId !== undefined);
 }

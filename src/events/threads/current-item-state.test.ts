@@ -2,6 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { generateSecretKey } from "nostr-tools/pure";
 import { describe, expect, it } from "vitest";
 import { A, announcement, B, repositoryOf } from "@/events/authority/test-announcements";
+import { judgeOf } from "@/events/authority/who-may-change-items";
 import { sampleZapReceipt } from "@/events/discussion/sample-zap";
 import { sampleEvent } from "@/events/sample-event";
 import {
@@ -35,8 +36,9 @@ const comment = (created_at: number, pubkey: string) =>
       ["K", "1621"],
     ],
   });
-const summary = (essentials: NostrEvent[], authorised: string[] = [maintainer], options = {}) =>
-  summarizeItem(issue, essentials, [], [], new Set(authorised), options);
+const ofMaintainer = judgeOf(repositoryOf(maintainer, announcement(maintainer, "M B")));
+const summary = (essentials: NostrEvent[], judge = ofMaintainer) =>
+  summarizeItem(issue, essentials, [], [], judge);
 
 describe("status", () => {
   it.each([
@@ -69,20 +71,20 @@ describe("status", () => {
     expect(summary(essentials).status).toBe(status);
   });
 
-  it("counts nobody but the author as long as nobody is authorised", () => {
-    expect(summary([on(1631, 200, maintainer)], []).status).toBe("open");
-    expect(summary([on(1631, 200)], []).status).toBe("resolved");
+  it("counts nobody but the author as long as the repository isn't known", () => {
+    expect(summary([on(1631, 200, maintainer)], judgeOf()).status).toBe("open");
+    expect(summary([on(1631, 200)], judgeOf()).status).toBe("resolved");
   });
 
-  it("judges by the time of writing when the role history is known", () => {
-    const { roleHistory } = repositoryOf(A, announcement(A, "M A | m B 300"), announcement(B, "m B | m A"));
-    expect(summary([on(1632, 200, maintainer)], [maintainer], { roleHistory }).status).toBe("open");
-    expect(summary([on(1632, 400, maintainer)], [], { roleHistory }).status).toBe("closed");
+  it("judges by the time of writing", () => {
+    const judge = judgeOf(repositoryOf(A, announcement(A, "M A | m B 300"), announcement(B, "m B | m A")));
+    expect(summary([on(1632, 200, maintainer)], judge).status).toBe("open");
+    expect(summary([on(1632, 400, maintainer)], judge).status).toBe("closed");
   });
 
   it("takes nothing from former members that they date back to before the item", () => {
-    const { roleHistory } = repositoryOf(A, announcement(A, "M A | m B 20 90"), announcement(B, "m B | m A"));
-    expect(summary([on(1631, 50, maintainer)], [], { roleHistory }).status).toBe("open");
+    const team = repositoryOf(A, announcement(A, "M A | m B 20 90"), announcement(B, "m B | m A"));
+    expect(summary([on(1631, 50, maintainer)], judgeOf(team)).status).toBe("open");
   });
 });
 
@@ -122,7 +124,7 @@ it("gives both issues the title and labels that name both", () => {
     ["l", "bug", "#t"],
   ];
   const both = sampleEvent({ kind: 1985, pubkey: author, tags: [["e", issue.id], ...tags] });
-  const summaries = summarizeItems([issue, other], [both], [], [], new Set());
+  const summaries = summarizeItems([issue, other], [both], [], [], judgeOf());
   expect(summaries.map(({ currentSubject, labels }) => [currentSubject, ...labels])).toEqual([
     ["Both", "bug", "own"],
     ["Both", "bug", "own"],
@@ -139,7 +141,7 @@ it("counts comments, people and zaps of each item, most recently active first", 
     comment(200, author),
     sampleEvent({ kind: 1, tags: [["E", issue.id]] }),
   ];
-  const summaries = summarizeItems([other, issue], [], comments, zaps, new Set());
+  const summaries = summarizeItems([other, issue], [], comments, zaps, judgeOf());
   expect(summaries.map((s) => s.id)).toEqual([issue.id, other.id]);
   expect(summaries[0]).toMatchObject({
     commentCount: 3,
@@ -150,19 +152,17 @@ it("counts comments, people and zaps of each item, most recently active first", 
   expect(summaries[1]).toMatchObject({ commentCount: 0, participants: [other.pubkey], zapTotal: 0 });
 });
 
-it("lets anybody's update count on an item's page, not in lists, while nobody is authorised", () => {
+it("goes by the updates of a pull request that count", () => {
   const pr = sampleEvent({ kind: 1618, created_at: 100, pubkey: author, tags: [["b", "main"]] });
-  const prUpdateEvents = [
-    sampleEvent({ kind: 1619, created_at: 900, pubkey: stranger, tags: [["E", pr.id]] }),
-  ];
-  const none = new Set<string>();
-  expect(summarizeItem(pr, [], [], [], none, { prUpdateEvents }).lastActivityAt).toBe(900);
-  const [listed] = summarizePatchPrItems([pr], [], [], [], none, { prUpdateEvents });
-  expect(listed).toMatchObject({ lastActivityAt: 100, itemType: "pr", targetBranch: "main" });
+  const update = (created_at: number, pubkey: string) =>
+    sampleEvent({ kind: 1619, created_at, pubkey, tags: [["E", pr.id]] });
+  const updates = [update(200, author), update(900, stranger)];
+  const [listed] = summarizePatchPrItems([pr], [], [], [], ofMaintainer, updates);
+  expect(listed).toMatchObject({ lastActivityAt: 200, itemType: "pr", targetBranch: "main" });
 });
 
 it("orders cover notes newest first, then by the larger id", () => {
   const notes = ["d", "f", "e"].map((c, i) => on(1624, i === 0 ? 300 : 200, author, [], c.repeat(64)));
-  const found = getCoverNotes(issue, [...notes, on(1624, 400, stranger)], new Set([maintainer]));
+  const found = getCoverNotes(issue, [...notes, on(1624, 400, stranger)], ofMaintainer);
   expect(found.map((note) => note.id[0])).toEqual(["d", "f", "e"]);
 });

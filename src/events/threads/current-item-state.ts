@@ -1,6 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import type { RoleHistory } from "@/events/authority/role-history";
-import { isAuthorisedForItem } from "@/events/authority/who-may-change-items";
+import type { Judge } from "@/events/authority/who-may-change-items";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import {
@@ -57,8 +56,6 @@ export interface ItemSummary {
   participants: readonly string[];
   /** Whole sats. */
   zapTotal: number;
-  /** Those given by the caller and the item's author. */
-  authorisedUsers: ReadonlySet<string>;
   validStatusEventIds: string[];
   /** Oldest first: the last one gives `currentSubject`. */
   subjectRenames: CountedRename[];
@@ -67,11 +64,6 @@ export interface ItemSummary {
 export interface PatchPrSummary extends ItemSummary {
   itemType: "patch" | "pr";
   targetBranch?: string;
-}
-
-interface SummaryOptions {
-  prUpdateEvents?: readonly NostrEvent[];
-  roleHistory?: RoleHistory;
 }
 
 /** What has been counted for one item so far. Events dated ahead tell nothing yet. */
@@ -133,13 +125,10 @@ function countEvents(
   essentials: readonly NostrEvent[],
   comments: readonly NostrEvent[],
   zaps: readonly NostrEvent[],
-  authorised: ReadonlySet<string>,
-  { prUpdateEvents = [], roleHistory }: SummaryOptions,
-  emptySetAllowsUpdates: boolean,
+  judge: Judge,
+  prUpdateEvents: readonly NostrEvent[],
 ): void {
   const tallies = new Map(items.map((tally) => [tally.root.id, tally]));
-  const isCounted = (event: NostrEvent, root: NostrEvent, emptySetAllowsAll = false) =>
-    isAuthorisedForItem(event, root, authorised, roleHistory, emptySetAllowsAll);
   function count(events: readonly NostrEvent[], add: (tally: ItemTally, event: NostrEvent) => void) {
     for (const event of events)
       for (const id of itemsOf(event)) {
@@ -151,7 +140,7 @@ function countEvents(
   count(essentials, (tally, event) => {
     if (event.kind === DELETION_KIND) {
       if (event.pubkey === tally.root.pubkey) tally.addDeletion(event);
-    } else if (isCounted(event, tally.root)) {
+    } else if (judge(event, tally.root)) {
       if (STATUS_KIND_SET.has(event.kind)) tally.addStatus(event);
       else if (event.kind === LABEL_KIND) tally.addLabel(event);
     }
@@ -161,11 +150,11 @@ function countEvents(
     tally.millisats += getZapEntry(receipt)?.millisats ?? 0;
   });
   count(prUpdateEvents, (tally, update) => {
-    if (isCounted(update, tally.root, emptySetAllowsUpdates)) tally.addUpdate(update);
+    if (judge(update, tally.root)) tally.addUpdate(update);
   });
 }
 
-function summaryOf(tally: ItemTally, authorisedUsers: ReadonlySet<string>): ItemSummary {
+function summaryOf(tally: ItemTally): ItemSummary {
   const { root, status } = tally;
   const originalSubject = getItemSubject(root);
   const subjectRenames = tally.renames.sort((a, b) => a.createdAt - b.createdAt || (a.id < b.id ? -1 : 1));
@@ -187,7 +176,6 @@ function summaryOf(tally: ItemTally, authorisedUsers: ReadonlySet<string>): Item
     commentCount: tally.commentCount,
     participants: [...tally.participants],
     zapTotal: Math.floor(tally.millisats / 1000),
-    authorisedUsers,
     validStatusEventIds: tally.validStatusEventIds,
     subjectRenames,
   };
@@ -199,17 +187,12 @@ export function summarizeItems(
   essentials: readonly NostrEvent[],
   comments: readonly NostrEvent[],
   zaps: readonly NostrEvent[],
-  authorised: ReadonlySet<string>,
-  options: SummaryOptions = {},
+  judge: Judge,
+  prUpdateEvents: readonly NostrEvent[] = [],
 ): ItemSummary[] {
   const tallies = roots.map((root) => new ItemTally(root));
-  countEvents(tallies, essentials, comments, zaps, authorised, options, false);
-  const usersByAuthor = new Map<string, ReadonlySet<string>>();
-  for (const { pubkey } of roots)
-    if (!usersByAuthor.has(pubkey)) usersByAuthor.set(pubkey, new Set([...authorised, pubkey]));
-  return tallies
-    .map((tally) => summaryOf(tally, usersByAuthor.get(tally.root.pubkey) ?? authorised))
-    .sort((a, b) => b.lastActivityAt - a.lastActivityAt);
+  countEvents(tallies, essentials, comments, zaps, judge, prUpdateEvents);
+  return tallies.map(summaryOf).sort((a, b) => b.lastActivityAt - a.lastActivityAt);
 }
 
 export function summarizePatchPrItems(
@@ -217,46 +200,34 @@ export function summarizePatchPrItems(
   essentials: readonly NostrEvent[],
   comments: readonly NostrEvent[],
   zaps: readonly NostrEvent[],
-  authorised: ReadonlySet<string>,
-  options: SummaryOptions = {},
+  judge: Judge,
+  prUpdateEvents: readonly NostrEvent[] = [],
 ): PatchPrSummary[] {
-  return summarizeItems(roots, essentials, comments, zaps, authorised, options).map((summary) => ({
+  return summarizeItems(roots, essentials, comments, zaps, judge, prUpdateEvents).map((summary) => ({
     ...summary,
     itemType: summary.event.kind === PATCH_KIND ? "patch" : "pr",
     targetBranch: getPrTargetBranch(summary.event),
   }));
 }
 
-/**
- * The summary for an item's own page. As long as nobody is known to be authorised, it lets every pull-request update
- * count as activity; lists don't.
- */
 export function summarizeItem(
   root: NostrEvent,
   essentials: readonly NostrEvent[],
   comments: readonly NostrEvent[],
   zaps: readonly NostrEvent[],
-  authorised: ReadonlySet<string>,
-  options: SummaryOptions = {},
+  judge: Judge,
+  prUpdateEvents: readonly NostrEvent[] = [],
 ): ItemSummary {
   const tally = new ItemTally(root);
-  countEvents([tally], essentials, comments, zaps, authorised, options, true);
-  return summaryOf(tally, new Set([...authorised, root.pubkey]));
+  countEvents([tally], essentials, comments, zaps, judge, prUpdateEvents);
+  return summaryOf(tally);
 }
 
 /** The notes that count for the item, newest first. */
-export function getCoverNotes(
-  root: NostrEvent,
-  events: readonly NostrEvent[],
-  authorised: ReadonlySet<string>,
-  roleHistory?: RoleHistory,
-): NostrEvent[] {
+export function getCoverNotes(root: NostrEvent, events: readonly NostrEvent[], judge: Judge): NostrEvent[] {
   return events
     .filter(
-      (event) =>
-        event.kind === COVER_NOTE_KIND &&
-        itemsOf(event).includes(root.id) &&
-        isAuthorisedForItem(event, root, authorised, roleHistory),
+      (event) => event.kind === COVER_NOTE_KIND && itemsOf(event).includes(root.id) && judge(event, root),
     )
     .sort((a, b) => b.created_at - a.created_at || (a.id > b.id ? -1 : 1));
 }

@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { generateSecretKey } from "nostr-tools/pure";
 import { expect, it } from "vitest";
+import { judgeOf } from "@/events/authority/who-may-change-items";
 import { sampleZapReceipt } from "@/events/discussion/sample-zap";
 import { sampleEvent } from "@/events/sample-event";
 import { buildItemTimeline, type ItemTimelineEntry } from "./item-timeline";
@@ -50,7 +51,7 @@ it("tells the story of an issue in order", () => {
       on(1632, 500, stranger),
     ],
     zaps: [],
-    authorisedUsers: new Set([author]),
+    judge: judgeOf(),
   });
   expect(entries.map(labels)).toEqual([
     "200 status true",
@@ -75,7 +76,7 @@ it("shows zaps that say or give something", () => {
     comments: [],
     essentials: [],
     zaps,
-    authorisedUsers: new Set(),
+    judge: judgeOf(),
   });
   expect(entries.map((entry) => entry.type === "zap" && entry.event)).toEqual(zaps.slice(1));
 });
@@ -87,7 +88,7 @@ it("puts comments on each version of a patch beside that version", () => {
     comments: [comment(first, 200), comment(second, 300), comment(second, 400)],
     essentials: [],
     zaps: [],
-    authorisedUsers: new Set(),
+    judge: judgeOf(),
     revisions: [first, second].map((patch) => ({ createdAt: patch.created_at, events: [patch] })),
   });
   expect(entries.map(labels)).toEqual([

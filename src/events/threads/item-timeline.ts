@@ -1,6 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import type { RoleHistory } from "@/events/authority/role-history";
-import { isAuthorisedForItem, isValidStatusEvent } from "@/events/authority/who-may-change-items";
+import type { Judge } from "@/events/authority/who-may-change-items";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import { LABEL_KIND } from "@/events/event-kinds";
 import { getHashtagLabels, getNewSubject } from "@/events/items/annotation-events";
@@ -36,8 +35,7 @@ interface ItemTimelineInput<Revision extends TimelineRevision>
   extends Readonly<Record<TimelineList, readonly NostrEvent[]>> {
   /** What the events are about. */
   rootEvent: NostrEvent;
-  authorisedUsers: ReadonlySet<string>;
-  roleHistory?: RoleHistory;
+  judge: Judge;
   revisions?: readonly Revision[];
 }
 type TimelineEvents = ItemTimelineInput<TimelineRevision>;
@@ -69,13 +67,12 @@ function rankOf({ type }: ItemTimelineEntry): number {
 }
 
 function changeEntries(input: TimelineEvents): ItemTimelineEntry<never>[] {
-  const { rootEvent: root, authorisedUsers, roleHistory, essentials } = input;
-  const isAuthorised = (event: NostrEvent) => isAuthorisedForItem(event, root, authorisedUsers, roleHistory);
+  const { rootEvent: root, judge, essentials } = input;
 
   const statuses = essentials.filter(isStatusEvent);
   const labels = essentials.filter((event) => event.kind === LABEL_KIND);
   const renames = labels
-    .filter(isAuthorised)
+    .filter((event) => judge(event, root))
     .map((event) => ({ id: event.id, createdAt: event.created_at, value: getNewSubject(event) ?? "" }))
     .filter(({ value }) => value !== "")
     .sort((a, b) => a.createdAt - b.createdAt || (a.id < b.id ? -1 : 1));
@@ -85,7 +82,7 @@ function changeEntries(input: TimelineEvents): ItemTimelineEntry<never>[] {
       type: "status" as const,
       event,
       status: statusNameFromKind(event.kind),
-      authorised: isValidStatusEvent(event, root, authorisedUsers, roleHistory),
+      authorised: judge(event, root),
       ts: event.created_at,
     })),
     ...buildSubjectRenames(getItemSubject(root), renames, labels).map((rename) => ({
@@ -98,7 +95,7 @@ function changeEntries(input: TimelineEvents): ItemTimelineEntry<never>[] {
         type: "label" as const,
         event,
         labels: getHashtagLabels(event),
-        authorised: isAuthorised(event),
+        authorised: judge(event, root),
         ts: event.created_at,
       }))
       .filter((entry) => entry.labels.length > 0),

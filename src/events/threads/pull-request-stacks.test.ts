@@ -1,5 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { describe, expect, it } from "vitest";
+import { announcement, repositoryOf } from "@/events/authority/test-announcements";
+import { judgeOf, judgeOfCode } from "@/events/authority/who-may-change-items";
 import { sampleEvent } from "@/events/sample-event";
 import { summarizePatchPrItems } from "./current-item-state";
 import {
@@ -23,6 +25,7 @@ const [A, B, C, D] = ["a1", "b1", "c1", "d1"].map((id) => id.padEnd(64, "0")) as
   string,
 ];
 const repository = `30617:${owner}:docs` as const;
+const judge = judgeOfCode(repositoryOf(owner, announcement(owner, "M A")));
 const pr = (id: string, tip: string, mergeBase = "", coordinate: string = repository): NostrEvent =>
   sampleEvent({
     kind: 1618,
@@ -38,7 +41,7 @@ const pr = (id: string, tip: string, mergeBase = "", coordinate: string = reposi
 const update = (of: string, created_at: number, pubkey: string, ...tags: string[][]) =>
   sampleEvent({ kind: 1619, created_at, pubkey, tags: [["a", repository], ["E", of], ...tags] });
 const stackOf = (prs: NostrEvent[], updates: NostrEvent[] = []) =>
-  buildPrStackMap(prs, updates, [...prs, ...updates], [repository]);
+  buildPrStackMap(prs, updates, [...prs, ...updates], [repository], judge);
 const ids = (items: { rootId: string }[]) => items.map((item) => item.rootId[0]).join("");
 
 describe("stacks", () => {
@@ -80,12 +83,12 @@ describe("stacks", () => {
 
 it("believes the newest update of somebody entitled to it", () => {
   const prs = [pr(A, "1", "old")];
-  const bases = (...updates: NostrEvent[]) => getPrMergeBases(prs, updates, [repository]).get(A);
+  const bases = (...updates: NostrEvent[]) => getPrMergeBases(prs, updates, [repository], judge).get(A);
   const byAuthor = update(A, 10, author, ["merge-base", "new"]);
   expect(bases(byAuthor, update(A, 20, stranger, ["merge-base", "bad"]))).toBe("new");
   expect(bases(byAuthor, update(A, 4_000_000_000, author, ["merge-base", "for good"]))).toBe("new");
   expect(bases(byAuthor, update(A, 20, owner))).toBe("old");
-  expect(findPrsWithTip(prs, [update(A, 1, stranger, ["c", "9"])], [repository], "9")).toEqual([]);
+  expect(findPrsWithTip(prs, [update(A, 1, stranger, ["c", "9"])], [repository], "9", judge)).toEqual([]);
 });
 
 it("names the open pull request that has to go first, by its title of today", () => {
@@ -94,7 +97,7 @@ it("names the open pull request that has to go first, by its title of today", ()
   const on = (kind: number, ...tags: string[][]) =>
     sampleEvent({ kind, pubkey: author, tags: [["e", A, "", "root"], ...tags] });
   const summaries = (...essentials: NostrEvent[]) =>
-    summarizePatchPrItems(prs, essentials, [], [], new Set());
+    summarizePatchPrItems(prs, essentials, [], [], judgeOf());
   const renamed = summaries(on(1985, ["l", "New", "#subject"]));
   expect(getOpenStackParent(stack, B, renamed)).toEqual({ rootId: A, subject: "New" });
   expect(getOpenStackParent(stack, B, summaries(on(1631)))).toBeNull();
@@ -102,7 +105,7 @@ it("names the open pull request that has to go first, by its title of today", ()
   expect(getOpenStackParent(stack, B, undefined)).toBeUndefined();
   expect(getOpenStackParent(undefined, B, renamed)).toBeUndefined();
   const circle = [pr(A, "1", "2"), pr(B, "2", "1"), pr(C, "3", "2")];
-  const open = summarizePatchPrItems(circle, [], [], [], new Set());
+  const open = summarizePatchPrItems(circle, [], [], [], judgeOf());
   for (const { id } of circle) expect(getOpenStackParent(stackOf(circle), id, open)).toBeNull();
   expect(applyStackSubjects(stack, renamed).get(B)?.parents[0]?.subject).toBe("New");
   expect(applyStackSubjects(stack, summaries())).toBe(stack);

@@ -1,9 +1,8 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
 import { referencesAnyRepo } from "@/events/authority/repository-coordinates";
-import type { RoleHistory } from "@/events/authority/role-history";
-import { isAuthorisedForItem } from "@/events/authority/who-may-change-items";
-import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
+import type { Judge } from "@/events/authority/who-may-change-items";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { PR_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
 import { itemsOf } from "@/events/items/item-events";
 import { tagValue } from "@/events/tag-values";
@@ -33,16 +32,14 @@ type Events = readonly NostrEvent[];
 /** The repository's pull requests, and the updates that those entitled to wrote for them. */
 class RepositoryPrs {
   private readonly coordinates: ReadonlySet<RepoCoordinate>;
-  private readonly owners: ReadonlySet<string>;
   readonly byId: ReadonlyMap<string, NostrEvent>;
 
   constructor(
     prs: Events,
     coordinates: Iterable<RepoCoordinate>,
-    private readonly roleHistory: RoleHistory | undefined,
+    private readonly judge: Judge,
   ) {
     this.coordinates = new Set(coordinates);
-    this.owners = new Set(repositoryOwners(this.coordinates));
     this.byId = new Map(prs.filter((pr) => pr.kind === PR_KIND && this.holds(pr)).map((pr) => [pr.id, pr]));
   }
 
@@ -54,7 +51,7 @@ class RepositoryPrs {
   prOf(event: NostrEvent): NostrEvent | undefined {
     if (event.kind === PR_KIND) return this.byId.get(event.id);
     const pr = event.kind === PR_UPDATE_KIND ? this.byId.get(itemsOf(event)[0] ?? "") : undefined;
-    const counts = pr && this.holds(event) && isAuthorisedForItem(event, pr, this.owners, this.roleHistory);
+    const counts = pr && this.holds(event) && this.judge(event, pr);
     return counts ? pr : undefined;
   }
 }
@@ -64,9 +61,9 @@ function indexPrsByTip(
   prs: Events,
   tipEvents: Events,
   coordinates: Iterable<RepoCoordinate>,
-  roleHistory?: RoleHistory,
+  judge: Judge,
 ): Map<string, Map<string, NostrEvent>> {
-  const repository = new RepositoryPrs(prs, coordinates, roleHistory);
+  const repository = new RepositoryPrs(prs, coordinates, judge);
   const byTip = new Map<string, Map<string, NostrEvent>>();
   for (const event of tipEvents) {
     const tip = tagValue(event, "c");
@@ -83,9 +80,9 @@ export function getPrMergeBases(
   prs: Events,
   updates: Events,
   coordinates: Iterable<RepoCoordinate>,
-  roleHistory?: RoleHistory,
+  judge: Judge,
 ): Map<string, string> {
-  const repository = new RepositoryPrs(prs, coordinates, roleHistory);
+  const repository = new RepositoryPrs(prs, coordinates, judge);
   const updatesByPr = groupBy(
     updates.filter((event) => event.kind === PR_UPDATE_KIND),
     (event) => repository.prOf(event)?.id,
@@ -112,13 +109,13 @@ export function buildPrStackMap(
   updates: Events,
   tipEvents: Events,
   coordinates: Iterable<RepoCoordinate>,
-  roleHistory?: RoleHistory,
+  judge: Judge,
 ): PrStackMap {
   const known = [...coordinates];
-  const prsByTip = indexPrsByTip(prs, tipEvents, known, roleHistory);
+  const prsByTip = indexPrsByTip(prs, tipEvents, known, judge);
   const prsById = new Map(prs.map((pr) => [pr.id, pr]));
   const stack = new Map<string, PrStackEntry>();
-  for (const [id, mergeBase] of getPrMergeBases(prs, updates, known, roleHistory)) {
+  for (const [id, mergeBase] of getPrMergeBases(prs, updates, known, judge)) {
     const pr = prsById.get(id);
     const below = Array.from(prsByTip.get(mergeBase)?.values() ?? []).filter((other) => other.id !== id);
     const [parent, ...others] = below.map(stackItemOf).sort(byRootId);
@@ -258,9 +255,9 @@ export function findPrsWithTip(
   tipEvents: Events,
   coordinates: Iterable<RepoCoordinate>,
   commitId: string,
-  roleHistory?: RoleHistory,
+  judge: Judge,
 ): NostrEvent[] {
-  const found = indexPrsByTip(prs, tipEvents, coordinates, roleHistory).get(commitId);
+  const found = indexPrsByTip(prs, tipEvents, coordinates, judge).get(commitId);
   return Array.from(found?.values() ?? []).sort((a, b) => (a.id < b.id ? -1 : 1));
 }
 

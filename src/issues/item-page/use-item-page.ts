@@ -1,5 +1,7 @@
 import { useMemo } from "react";
 import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
+import { roleHistoryKey } from "@/events/authority/role-history";
+import { judgeOf } from "@/events/authority/who-may-change-items";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import type { ItemDetail } from "@/repo/items/item-detail";
@@ -32,10 +34,12 @@ export function useItemPage(item: ItemDetail): ItemPage {
   useItemEssentials(isForeign && !itemRelays.isPrivate ? event : undefined);
   const repoCoords = useSameList(itemDestinations(item));
   const priorityPubkeys = useSameList(peopleNearItem(item));
-  const authorised = useSameList([...item.authorisedUsers]);
+  const roles = roleHistoryKey(item.repository?.roleHistory);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: those who have the same roles judge alike
+  const judge = useMemo(() => judgeOf(item.repository), [roles]);
   const thread = useMemo(
-    () => ({ rootEvent: event, repoCoords, priorityPubkeys, authorizedPubkeys: new Set(authorised) }),
-    [event, repoCoords, priorityPubkeys, authorised],
+    () => ({ rootEvent: event, repoCoords, priorityPubkeys, judge }),
+    [event, repoCoords, priorityPubkeys, judge],
   );
   return { rights: itemRights(item, visitor), isForeign, repoCoords, priorityPubkeys, thread };
 }

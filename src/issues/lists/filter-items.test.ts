@@ -22,7 +22,6 @@ function item(id: string, fields: Partial<ItemSummary> = {}): ItemSummary {
     commentCount: 0,
     participants: [],
     zapTotal: 0,
-    authorisedUsers: new Set(),
     validStatusEventIds: [],
     subjectRenames: [],
     ...fields,

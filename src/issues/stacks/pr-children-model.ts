@@ -1,6 +1,7 @@
 import type { Model } from "applesauce-core/event-store";
 import { map } from "rxjs";
 import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
+import { judgeOfCode } from "@/events/authority/who-may-change-items";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { PR_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
 import { getPrTargetBranch } from "@/events/items/item-readers";
@@ -21,12 +22,13 @@ export function prChildrenModel(
   coordinates: readonly RepoCoordinate[],
   roleHistory: RoleHistory,
 ): Model<PrChildren> {
+  const judge = judgeOfCode({ roleHistory });
   return (store) =>
     store.timeline({ kinds: [PR_KIND, PR_UPDATE_KIND], "#a": [...coordinates] }).pipe(
       calmly(CHANGES_GATHERED_MS),
       map((events) => {
-        const stacks = buildPrStackMap(events, events, events, coordinates, roleHistory);
-        const mergeBases = getPrMergeBases(events, events, coordinates, roleHistory);
+        const stacks = buildPrStackMap(events, events, events, coordinates, judge);
+        const mergeBases = getPrMergeBases(events, events, coordinates, judge);
         const checks = events.flatMap((event) => {
           const mergeBase = stacks.has(event.id) && mergeBases.get(event.id);
           return mergeBase ? { childId: event.id, mergeBase, targetBranch: getPrTargetBranch(event) } : [];

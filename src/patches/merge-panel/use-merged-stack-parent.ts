@@ -3,7 +3,7 @@ import { use$ } from "applesauce-react/hooks/use-$";
 import { useMemo } from "react";
 import { coordinatesBelongToRepo, repoQueryCoordinates } from "@/events/authority/repository-coordinates";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { isAuthorisedForItem } from "@/events/authority/who-may-change-items";
+import { judgeOf, judgeOfCode } from "@/events/authority/who-may-change-items";
 import { STATUS_RESOLVED_KIND } from "@/events/event-kinds";
 import type { PatchPrSummary } from "@/events/threads/current-item-state";
 import {
@@ -25,7 +25,7 @@ function findMergedPrAt(
   repo: RepositoryView,
 ): PatchPrSummary | null {
   const events = prs.map(({ event }) => event);
-  const found = findPrsWithTip(events, tipEvents, repoQueryCoordinates(repo), commitId, repo.roleHistory);
+  const found = findPrsWithTip(events, tipEvents, repoQueryCoordinates(repo), commitId, judgeOfCode(repo));
   const ids = new Set(found.map((pr) => pr.id));
   const [parent, ...others] = prs.filter(
     (pr) =>
@@ -65,9 +65,9 @@ export function useMergedStackParent(
   );
   if (!parent) return parent;
   if (!statuses) return undefined;
-  const members = new Set(repo.confirmedMembers);
+  const judge = judgeOf(repo);
   const mergedAt = statuses
-    .filter((status) => isAuthorisedForItem(status, parent.event, members, repo.roleHistory))
+    .filter((status) => judge(status, parent.event))
     .map(({ created_at }) => created_at);
   if (pr.createdAt >= Math.max(...mergedAt)) return null;
   return { rootId: parent.id, subject: parent.currentSubject || parent.originalSubject };

@@ -1,13 +1,13 @@
 import type { Model } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { type Judge, judgeOfCode } from "@/events/authority/who-may-change-items";
 import { PATCH_PR_KINDS } from "@/events/event-kinds";
 import { getPrTargetBranch } from "@/events/items/item-readers";
 import { collectCloneUrls, isPatchEvent, type PatchEvent, patchEvent } from "@/events/items/patch-event";
 import { buildPatchRevisions, type PatchRevisionChain } from "@/events/items/patch-revisions";
 import { type MissingPatches, missingPatches } from "@/events/items/patch-series-gaps";
 import { prTipCommit, pullRequestVersions } from "@/events/items/pull-request-versions";
-import type { RevisionAuthority } from "@/events/items/who-may-revise";
 import { listedTagValues, tagValue } from "@/events/tag-values";
 import { compareEventsByTime } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
@@ -91,15 +91,12 @@ const SENT_IN_ONE_GO_SECONDS = 60;
 /** A patch or pull request and all that was said about it; undefined while the event store holds none of that id. */
 export function prItemModel(rootId: string, open: RepositoryView): Model<PrItem | undefined> {
   return watchItem(rootId, PATCH_PR_KINDS, open, (root, related, repository): PrItem => {
-    const revisers: RevisionAuthority = {
-      maintainers: new Set(repository?.confirmedMaintainers),
-      roleHistory: repository?.roleHistory,
-    };
+    const judge = judgeOfCode(repository);
     const events = related(rootId);
     const isPatch = isPatchEvent(root);
     const { revisions, tip } = isPatch
-      ? patchVersions(root, (id) => related(id).patches, revisers)
-      : prVersions(root, events.prUpdateEvents, revisers);
+      ? patchVersions(root, (id) => related(id).patches, judge)
+      : prVersions(root, events.prUpdateEvents, judge);
     const versionIds = revisions.flatMap(({ events }) => events.map(({ id }) => id));
     const toVersions = unique([...versionIds, ...patchIdsOf({ revisions })]).flatMap(
       (id) => related(id).comments,
@@ -123,9 +120,9 @@ prItemModel.getKey = (rootId: string, open: RepositoryView): string => `${rootId
 function patchVersions(
   root: NostrEvent,
   patchesNaming: (id: string) => readonly NostrEvent[],
-  authority: RevisionAuthority,
+  judge: Judge,
 ): Versions {
-  const chains = buildPatchRevisions(patchEvent(root), (id) => patchesNaming(id).map(patchEvent), authority);
+  const chains = buildPatchRevisions(patchEvent(root), (id) => patchesNaming(id).map(patchEvent), judge);
   const revisions = chains.map((chain, i) => patchSetRevision(chain, i < chains.length - 1));
   return { revisions, tip: tipOf(revisions.at(-1)) };
 }
@@ -153,12 +150,8 @@ function tipOf(revision: PrRevision | undefined): PrTip {
   return { commitId: tipCommitId, explicitMergeBase: mergeBase, cloneUrls };
 }
 
-function prVersions(
-  root: NostrEvent,
-  updates: readonly NostrEvent[],
-  authority: RevisionAuthority,
-): Versions {
-  const versions = pullRequestVersions(root, updates, authority).map((version, i, { length }) =>
+function prVersions(root: NostrEvent, updates: readonly NostrEvent[], judge: Judge): Versions {
+  const versions = pullRequestVersions(root, updates, judge).map((version, i, { length }) =>
     prUpdateRevision(version, i < length - 1),
   );
   const [first, ...revisions] = versions;

@@ -1,5 +1,6 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { judgeOf } from "@/events/authority/who-may-change-items";
 import type { ItemEventLists } from "@/events/items/item-events";
 import { getCoverNotes, type ItemSummary, summarizeItem } from "@/events/threads/current-item-state";
 import {
@@ -29,24 +30,19 @@ export function buildItemDetail<Revision extends TimelineRevision>(
   const { comments, zaps, coverNotes, prUpdateEvents } = events;
   // Of what others changed nothing can be said before it is known who may.
   const essentials = events.essentials.filter(({ pubkey }) => repository || pubkey === root.pubkey);
-  const roleHistory = repository?.roleHistory;
-  // Where nobody is named, everybody would count.
-  const members = new Set(repository?.confirmedMembers ?? [root.pubkey]);
-  const summary = summarizeItem(root, essentials, comments, zaps, members, { roleHistory, prUpdateEvents });
-  const { authorisedUsers } = summary;
+  const judge = judgeOf(repository);
   return {
-    ...summary,
+    ...summarizeItem(root, essentials, comments, zaps, judge, prUpdateEvents),
     repository,
     commentCount: comments.length,
     comments,
-    coverNotes: getCoverNotes(root, coverNotes, authorisedUsers, roleHistory),
+    coverNotes: getCoverNotes(root, coverNotes, judge),
     timelineNodes: buildItemTimeline({
       ...events,
       essentials,
       revisions,
       rootEvent: root,
-      authorisedUsers,
-      roleHistory,
+      judge,
     }),
   };
 }

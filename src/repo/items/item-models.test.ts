@@ -3,6 +3,7 @@ import { EventStore } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
 import { BehaviorSubject, type Observable, type Subscription } from "rxjs";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { announcement, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import {
@@ -21,6 +22,11 @@ const [ADA, BEN, CLEO, DAN] = ["a", "b", "c", "d"].map((letter) => letter.repeat
 ];
 const GARDEN = `30617:${ADA}:garden` as const;
 const FORK = `30617:${BEN}:garden` as const;
+const { roleHistory } = repositoryOf(
+  ADA,
+  announcement(ADA, "maintainers B"),
+  announcement(BEN, "maintainers A"),
+);
 
 let store: EventStore;
 const running: Subscription[] = [];
@@ -54,7 +60,7 @@ const brief = (listed: ListedItems<ItemSummary> | undefined) =>
 it("lists the issues of all members' coordinates, with what is said about each, as it changes", async () => {
   const old = add(1621, CLEO, 100, ["a", GARDEN]);
   add(1621, CLEO, 100, ["a", GARDEN, "", "mention"]);
-  const issues = follow(store.model(IssueListModel, [GARDEN, FORK]));
+  const issues = follow(store.model(IssueListModel, [GARDEN, FORK], roleHistory));
   await expect.poll(() => brief(issues())).toEqual([[old.id, "open", 0]]);
 
   const theirs = add(1621, DAN, 200, ["a", FORK]);
@@ -85,7 +91,7 @@ it("lists pull requests and the first patches of series", async () => {
   patch(100, "root", "root-revision");
   patch(100, "root", "revision-root");
   const pr = add(1618, CLEO, 200, ["a", GARDEN], ["branch-name", "x"]);
-  const prs = follow(store.model(PrListModel, [GARDEN]));
+  const prs = follow(store.model(PrListModel, [GARDEN], roleHistory));
   const kinds = () => prs()?.items.map(({ id, itemType, lastActivityAt }) => [id, itemType, lastActivityAt]);
   await expect.poll(kinds).toEqual([
     [pr.id, "pr", 200],

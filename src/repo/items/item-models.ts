@@ -13,7 +13,8 @@ import {
 } from "rxjs";
 import { referencesAnyRepo } from "@/events/authority/repository-coordinates";
 import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
-import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
+import { judgeOf } from "@/events/authority/who-may-change-items";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND, ISSUE_KIND, PATCH_PR_KINDS, STATUS_KINDS } from "@/events/event-kinds";
 import { type ItemEventLists, isItem } from "@/events/items/item-events";
 import {
@@ -51,17 +52,12 @@ export interface ListedItems<Summary> {
 function watchItems<Summary extends ItemSummary>(
   coordinates: readonly RepoCoordinate[],
   kinds: readonly number[],
-  summarize: (
-    roots: readonly NostrEvent[],
-    related: ItemEventLists,
-    authorised: ReadonlySet<string>,
-  ) => Summary[],
+  summarize: (roots: readonly NostrEvent[], related: ItemEventLists) => Summary[],
 ): Model<ListedItems<Summary>> {
   return (anyStore) =>
     new Observable((subscriber) => {
       const store = synchronous(anyStore);
       const wanted = new Set(coordinates);
-      const authorised = new Set(repositoryOwners(coordinates));
       const roots = new Map<string, NostrEvent>();
       const summaries = new Map<string, Summary>();
       const outdated = new Set<string>();
@@ -90,7 +86,6 @@ function watchItems<Summary extends ItemSummary>(
               store,
               present.map(({ id }) => id),
             ),
-            authorised,
           ))
             if (roots.has(summary.id)) summaries.set(summary.id, summary);
           yield;
@@ -138,8 +133,9 @@ export function IssueListModel(
   coordinates: readonly RepoCoordinate[],
   roleHistory?: RoleHistory,
 ): Model<ListedItems<ItemSummary>> {
-  return watchItems(coordinates, [ISSUE_KIND], (roots, { essentials, comments, zaps }, authorised) =>
-    summarizeItems(roots, essentials, comments, zaps, authorised, { roleHistory }),
+  const judge = judgeOf({ roleHistory });
+  return watchItems(coordinates, [ISSUE_KIND], (roots, { essentials, comments, zaps }) =>
+    summarizeItems(roots, essentials, comments, zaps, judge),
   );
 }
 
@@ -148,12 +144,10 @@ export function PrListModel(
   coordinates: readonly RepoCoordinate[],
   roleHistory?: RoleHistory,
 ): Model<ListedItems<PatchPrSummary>> {
-  return watchItems(coordinates, PATCH_PR_KINDS, (roots, related, authorised) => {
+  const judge = judgeOf({ roleHistory });
+  return watchItems(coordinates, PATCH_PR_KINDS, (roots, related) => {
     const { essentials, comments, zaps, prUpdateEvents } = related;
-    return summarizePatchPrItems(roots, essentials, comments, zaps, authorised, {
-      roleHistory,
-      prUpdateEvents,
-    });
+    return summarizePatchPrItems(roots, essentials, comments, zaps, judge, prUpdateEvents);
   });
 }
 
@@ -184,10 +178,7 @@ export function ItemStatusModel(
     return combineLatest([repo$, changed$, deletions$]).pipe(
       map(([repo, , deletions]) => {
         const { essentials } = storedItemEvents(synchronous(store), [item.id]);
-        const members = new Set(repo?.confirmedMembers);
-        return summarizeItem(item, [...essentials, ...deletions], [], [], members, {
-          roleHistory: repo?.roleHistory,
-        });
+        return summarizeItem(item, [...essentials, ...deletions], [], [], judgeOf(repo));
       }),
     );
   };

@@ -1,6 +1,7 @@
 import "fake-indexeddb/auto";
 import type { Subscription } from "rxjs";
 import { afterEach, expect, it } from "vitest";
+import { announcement, repositoryOf } from "@/events/authority/test-announcements";
 import { unixNow } from "@/lib/newest-first";
 import { createRelayGroup } from "@/nostr/repository-relay-group";
 import { knownItems } from "@/nostr/subscriptions/relay-progress";
@@ -10,6 +11,8 @@ import { type RepoItems, repoItemsRun } from "./repo-items";
 
 const [ada, ben] = [person("ada"), person("ben")];
 const coordinate = (identifier: string) => `30617:${ada.pubkey}:${identifier}` as const;
+
+const { roleHistory } = repositoryOf(ada.pubkey, announcement(ada.pubkey, ""));
 
 const running: Subscription[] = [];
 afterEach(() => {
@@ -23,7 +26,7 @@ function open(identifier: string, ...relays: string[]) {
     items$.subscribe((items) => told.push(items)),
     items$.subscribe(),
   );
-  input$.next({ coords: [coordinate(identifier)] });
+  input$.next({ coords: [coordinate(identifier)], roleHistory });
   const latest = () => told.at(-1);
   const ids = (list: "issues" | "prs") => knownItems(latest()?.[list] ?? "loading")?.map(({ id }) => id);
   return { told, latest, ids };
