@@ -4,6 +4,7 @@ import { merge } from "rxjs";
 import { isHex64 } from "@/lib/identifier-patterns";
 import { eventStore } from "@/nostr/event-store";
 import { eventLoader } from "@/nostr/loaders/event-loaders";
+import { missingEvent } from "@/nostr/loaders/missing-event";
 import type { OutboxItem } from "@/nostr/outbox/outbox-item";
 import { describeOutboxItem, type OutboxSummary } from "./outbox-texts";
 
@@ -22,11 +23,13 @@ export function useOutboxSummary(item: OutboxItem): OutboxSummary | undefined {
   const wanted = missing.join();
   useEffect(() => {
     if (wanted === "") return;
-    const lookUps = merge(...wanted.split(",").map((id) => eventLoader({ id }))).subscribe({
+    const lookUps = merge(
+      ...wanted.split(",").map((id) => eventLoader(missingEvent(id, [item.event]))),
+    ).subscribe({
       next: setFound,
       error: () => {},
     });
     return () => lookUps.unsubscribe();
-  }, [wanted]);
+  }, [wanted, item.event]);
   return summary;
 }

@@ -18,6 +18,7 @@ import { useRepositoryPathFromCoordinate } from "@/identity/names/use-repository
 import { UserLink } from "@/identity/people/user-link";
 import { excerptOf, firstWords } from "@/lib/excerpt";
 import { eventPath, toNevent } from "@/links/event-reference";
+import { missingEvent } from "@/nostr/loaders/missing-event";
 import { useEventByPointer } from "@/nostr/use-event";
 import { privateRelaysOf } from "@/nostr/where-to-ask";
 import { RepoCoordinateChip } from "@/repo/chips/repository-chip";
@@ -137,7 +138,7 @@ function RepositoryCard({ event }: { event: NostrEvent }) {
 
 function CommentCard({ event }: { event: NostrEvent }) {
   const [id] = itemsOf(event);
-  const root = useEventByPointer(id === undefined ? undefined : { id, relays: privateRelaysOf(event) });
+  const root = useEventByPointer(id === undefined ? undefined : missingEvent(id, [event]));
   const rootPath = useItemPath(root);
   const isIssue = root?.kind === ISSUE_KIND;
   if (!root || !(isIssue || PATCH_PR_KINDS.includes(root.kind))) return <GenericCard event={event} />;

@@ -1,9 +1,10 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import type { AddressPointer, EventPointer } from "applesauce-core/helpers/pointers";
+import type { AddressPointer } from "applesauce-core/helpers/pointers";
 import { useCallback, useEffect, useSyncExternalStore } from "react";
 import { filter, merge } from "rxjs";
 import { eventStore } from "./event-store";
 import { eventLoader } from "./loaders/event-loaders";
+import type { MissingEvent } from "./loaders/missing-event";
 
 /** The event as far as the store holds it; nothing is asked of any relay. */
 export function useEventById(id: string | undefined): NostrEvent | undefined {
@@ -23,7 +24,7 @@ export function useEventById(id: string | undefined): NostrEvent | undefined {
  * Looks for an event, or for the newest version of an address, where the pointer says. What is found goes into the event
  * store. Versions are asked for in any case, since the store may hold an old one.
  */
-export function useLookUp(pointer: EventPointer | AddressPointer | undefined): void {
+export function useLookUp(pointer: MissingEvent | AddressPointer | undefined): void {
   const key = pointer && ("id" in pointer ? pointer.id : addressOf(pointer));
   // biome-ignore lint/correctness/useExhaustiveDependencies: other hints for the same event don't start a new look-up
   useEffect(() => {
@@ -36,7 +37,7 @@ export function useLookUp(pointer: EventPointer | AddressPointer | undefined): v
 const addressOf = ({ kind, pubkey, identifier }: AddressPointer) => `${kind}:${pubkey}:${identifier}`;
 
 /** The event, looked up where the pointer says when the store doesn't hold it. */
-export function useEventByPointer(pointer: EventPointer | undefined): NostrEvent | undefined {
+export function useEventByPointer(pointer: MissingEvent | undefined): NostrEvent | undefined {
   useLookUp(pointer);
   return useEventById(pointer?.id);
 }

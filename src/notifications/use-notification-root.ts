@@ -1,20 +1,14 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { relaysToName } from "@/events/relay-hints";
+import { useMemo } from "react";
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import { beginningOf } from "@/lib/excerpt";
+import { missingEvent } from "@/nostr/loaders/missing-event";
 import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
 import { useEventByPointer } from "@/nostr/use-event";
 import { useActivityItemStatus } from "@/repo/items/use-item-status";
 import { useIsLate } from "@/ui/use-is-late";
 import type { NotificationItem } from "./model/notification-items";
 import { notificationTitle, untitledNotification } from "./notification-texts";
-
-/** Where the root of the thread may be: where its newest event came from, and where that says. */
-function relaysOfRoot({ rootId, events: [newest] }: NotificationItem): string[] {
-  if (!newest) return [];
-  const hints = newest.tags.flatMap(([, id, relay]) => (id === rootId && relay ? relay : []));
-  return [...relaysToName(newest), ...hints];
-}
 
 /** Some titles are a megabyte long, which no row can lay out in time. */
 const LONGEST_TITLE = 300;
@@ -29,9 +23,11 @@ interface NotificationRoot {
 
 /** The issue, pull request or patch that a thread is about. Only rows on the screen look for theirs. */
 export function useNotificationRoot(item: NotificationItem): NotificationRoot {
-  const event = useEventByPointer(
-    item.kind === "thread" ? { id: item.rootId, relays: relaysOfRoot(item) } : undefined,
+  const wanted = useMemo(
+    () => (item.kind === "thread" ? missingEvent(item.rootId, item.events) : undefined),
+    [item],
   );
+  const event = useEventByPointer(wanted);
   const summary = useActivityItemStatus(event);
   const isLate = useIsLate(PATIENCE_MS);
   const untitled = event || isLate ? untitledNotification(item) : undefined;

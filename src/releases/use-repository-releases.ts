@@ -39,7 +39,7 @@ import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sameStringList, sortedSetKey, unique } from "@/lib/sets";
 import { slicesOf } from "@/lib/slices";
 import { eventStore } from "@/nostr/event-store";
-import { addressLoader } from "@/nostr/loaders/event-loaders";
+import { addressLoader } from "@/nostr/loaders/address-loaders";
 import { relayPool } from "@/nostr/relay-pool";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
 import { type EventSink, readFromRelays, withDevice } from "@/nostr/subscriptions/read-from-relays";

@@ -19,7 +19,7 @@ import { isDoneWithin } from "@/lib/done-within";
 import { isWebSocketUrl, normalizeRelayUrlList } from "@/lib/relay-url";
 import { sortedUnique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
-import { addressLoader } from "@/nostr/loaders/event-loaders";
+import { addressLoader } from "@/nostr/loaders/address-loaders";
 import { outboxRelaysOf } from "@/nostr/loaders/find-mailboxes";
 import { askRelays } from "@/nostr/read-before-write/ask-relays";
 import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";

@@ -11,7 +11,7 @@ import {
 import { lookupRelaysSetting } from "@/device/settings";
 import { PROFILE_KIND } from "@/events/event-kinds";
 import { eventStore } from "@/nostr/event-store";
-import { quickAddressLoader } from "@/nostr/loaders/event-loaders";
+import { quickAddressLoader } from "@/nostr/loaders/address-loaders";
 import { relayPool } from "@/nostr/relay-pool";
 import { readFromRelays } from "@/nostr/subscriptions/read-from-relays";
 import type { Reading } from "@/nostr/subscriptions/relay-progress";

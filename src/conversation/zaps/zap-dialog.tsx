@@ -12,7 +12,7 @@ import { hasWebLnProvider } from "@/identity/wallet/web-ln";
 import { formatUnixTime } from "@/lib/date-text";
 import { messageOf } from "@/lib/error-message";
 import { formatCount } from "@/lib/number-text";
-import { quickAddressLoader } from "@/nostr/loaders/event-loaders";
+import { quickAddressLoader } from "@/nostr/loaders/address-loaders";
 import { Button } from "@/ui/controls/button";
 import {
   Dialog,

@@ -1,17 +1,24 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { AddressPointer } from "applesauce-core/helpers/pointers";
 import { use$ } from "applesauce-react/hooks/use-$";
-import { of } from "rxjs";
+import { useMemo } from "react";
+import { map, of } from "rxjs";
+import { isPrivateRelay } from "@/device/private-repository-registry";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
 import { privateGitRelayListState } from "@/git/access/private-relay-session";
 import { usePlacesToAsk } from "@/git/access/use-places-to-ask";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { unique } from "@/lib/sets";
+import { eventStore } from "@/nostr/event-store";
+import { findLikelyRelays, missingEvent, type Whereabouts } from "@/nostr/loaders/missing-event";
 import { useEventById, useStoredEventByAddress } from "@/nostr/use-event";
 import { type PlacesToAsk, privateRelaysOf } from "@/nostr/where-to-ask";
 import { EventNotFoundPanel } from "@/repo/event-search/event-not-found-panel";
 import type { EventSearchTarget } from "@/repo/event-search/event-search-state";
-import { hasConcluded } from "@/repo/event-search/event-search-state";
+import { eventFinderAuthor, hasConcluded } from "@/repo/event-search/event-search-state";
 import type { RelaySearchGroup } from "@/repo/event-search/find-event";
 import { useEventSearch } from "@/repo/event-search/use-event-search";
+import { itemEventIndex } from "@/repo/items/item-event-index";
 import { PrivateRepoUnavailablePage } from "@/repo/private-repository-unavailable";
 import { LoadingMessage } from "@/ui/loading-message";
 import { NotFoundPage } from "@/ui/not-found-page";
@@ -80,29 +87,38 @@ function RoutedEvent({ event, ...road }: EventRoad & { event: NostrEvent }) {
   }
 }
 
+type MissingTarget = Exclude<EventSearchTarget, { type: "profile" }>;
+
+/** What is said here of something that a link names: whoever follows one has often been told of it before. */
+function useWhereabouts(target: MissingTarget): Whereabouts {
+  const eventId = target.type === "event" ? target.id : undefined;
+  const author = eventFinderAuthor(target);
+  const self = useActivePubkey();
+  return useMemo(() => {
+    const said = eventId ? missingEvent(eventId, itemEventIndex(eventStore).of(eventId)) : { people: [] };
+    return { ...said, people: [author ?? [], self ?? [], said.people ?? []].flat() };
+  }, [eventId, author, self]);
+}
+
 /** A slow relay must not make "not found" flash by. */
 const NOT_FOUND_DELAY_MS = 2000;
 
-function MissingEvent({
-  target,
-  hintRelays,
-}: {
-  target: Exclude<EventSearchTarget, { type: "profile" }>;
-  hintRelays: readonly string[];
-}) {
+function MissingEvent({ target, hintRelays }: { target: MissingTarget; hintRelays: readonly string[] }) {
   const eventId = target.type === "event" ? target.id : undefined;
+  const whereabouts = useWhereabouts(target);
+  const privateRelays = whereabouts.relays?.filter(isPrivateRelay) ?? [];
   const places = usePlacesToAsk({
     ...(target.type === "event"
       ? { id: target.id }
       : { kind: target.kind, pubkey: target.pubkey, identifier: target.identifier }),
-    relays: [...hintRelays],
+    relays: [...hintRelays, ...privateRelays],
   });
   const session = use$(privateGitRelayListState);
   const isPrivate = typeof places !== "string";
   const isClosed = isPrivate && session.status === "logged-out";
   const search = useEventSearch(
     places === "undecided" || isClosed ? undefined : target,
-    searchGroups(places, hintRelays),
+    searchGroups(places, hintRelays, whereabouts),
     isPrivate ? session.generation : undefined, // each session connects to private relays anew
   );
   const isLate = useIsLate(NOT_FOUND_DELAY_MS);
@@ -118,10 +134,18 @@ function MissingEvent({
   return <LoadingMessage message="Fetching event…" />;
 }
 
-function searchGroups(places: PlacesToAsk, hintRelays: readonly string[]): RelaySearchGroup[] {
+function searchGroups(
+  places: PlacesToAsk,
+  hintRelays: readonly string[],
+  whereabouts: Whereabouts,
+): RelaySearchGroup[] {
   if (typeof places !== "string") return [{ label: "hint relays", relays$: of(places) }];
   return [
     ...(hintRelays.length > 0 ? [{ label: "hint relays", relays$: of(hintRelays) }] : []),
+    {
+      label: "relays of people involved",
+      relays$: findLikelyRelays(whereabouts).pipe(map((relays) => unique(relays.flat()))),
+    },
     { label: "git index", relays$: gitIndexRelaysSetting },
     { label: "fallback relays", relays$: extraRelaysSetting, deferred: true },
   ];

@@ -1,5 +1,7 @@
+import { addSeenRelay } from "applesauce-core/helpers/relays";
 import { npubEncode } from "nostr-tools/nip19";
 import { expect, it } from "vitest";
+import { setRelayHintEventStore } from "@/events/relay-hints";
 import { sampleEvent } from "@/events/sample-event";
 import { CommentFactory } from "./comment-event";
 
@@ -49,4 +51,17 @@ it("refuses to answer a comment that belongs to nothing", async () => {
   await expect(
     Promise.resolve().then(() => CommentFactory.create(sampleEvent({ kind: 1111 }), "x")),
   ).rejects.toThrow("Comment missing root pointer");
+});
+
+it("tells whoever hears of it where the item and the comment that it answers are", async () => {
+  const comment = sampleEvent({ kind: 1111, pubkey: "b".repeat(64), tags: scope });
+  const held = new Map([issue, comment].map((event) => [event.id, event]));
+  setRelayHintEventStore({ getEvent: (id) => held.get(id), getReplaceable: () => undefined });
+  addSeenRelay(issue, "wss://garden.example/");
+  addSeenRelay(comment, "wss://cleo.example/");
+  const reply = await CommentFactory.create(comment, "Yes");
+  expect(reply.tags.filter(([name]) => name === "E" || name === "e")).toEqual([
+    ["E", issue.id, "wss://garden.example", issue.pubkey],
+    ["e", comment.id, "wss://cleo.example", comment.pubkey],
+  ]);
 });

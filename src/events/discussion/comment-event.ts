@@ -9,16 +9,18 @@ import {
 } from "applesauce-core/operations/content";
 import { COMMENT_KIND } from "@/events/event-kinds";
 import { eventTemplate } from "@/events/event-template";
+import { getEventRelayHint, relaysToName } from "@/events/relay-hints";
 import { tagValue } from "@/events/tag-values";
 import { unixNow } from "@/lib/newest-first";
 
+/** Names an event, and a relay that has it: who is told of the comment finds the event there. */
+export function eventTag(name: "E" | "e", event: NostrEvent): string[] {
+  return withoutHintSlash([name, event.id, relaysToName(event)[0] ?? "", event.pubkey]);
+}
+
 /** Names what a comment is about: its root scope in capitals, its parent in small letters. */
 function pointersTo(event: NostrEvent): string[][] {
-  const pointers = [
-    ["e", event.id, "", event.pubkey],
-    ["k", String(event.kind)],
-    ["p", event.pubkey],
-  ];
+  const pointers = [eventTag("e", event), ["k", String(event.kind)], ["p", event.pubkey]];
   if (!isAddressableKind(event.kind)) return pointers;
   const identifier = tagValue(event, "d");
   if (!identifier) throw new Error("Event missing identifier");
@@ -35,7 +37,14 @@ function rootScopeOf(parent: NostrEvent, root: NostrEvent): string[][] {
   });
   const has = (...names: string[]) => scope.some(([name = ""]) => names.includes(name));
   if (!has("A", "E", "I") || !has("K")) throw new Error("Comment missing root pointer");
-  return scope.map(withoutHintSlash);
+  return scope.map((tag) => withoutHintSlash(withHint(tag)));
+}
+
+/** Whoever wrote the parent may not have known where the item is. */
+function withHint(tag: string[]): string[] {
+  const [name = "", value = "", relay, ...rest] = tag;
+  const known = name === "E" && !relay && getEventRelayHint(value);
+  return known ? [name, value, known, ...rest] : tag;
 }
 
 /** One slash at the end of a relay hint comes from a library that put it there. */

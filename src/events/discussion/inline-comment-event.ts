@@ -4,7 +4,7 @@ import type { RepoCoordinate } from "@/events/coordinates";
 import { COMMENT_KIND } from "@/events/event-kinds";
 import { eventTemplate, newTemplate } from "@/events/event-template";
 import { tagValue } from "@/events/tag-values";
-import { commentTemplate } from "./comment-event";
+import { commentTemplate, eventTag } from "./comment-event";
 
 // Comments on lines of code, and the markers that close their threads.
 
@@ -65,11 +65,7 @@ export interface NewInlineCommentLocation {
 const ROOT_SCOPE: ReadonlySet<string> = new Set(["E", "K", "P"]);
 
 function rootTags(root: NostrEvent): string[][] {
-  return [
-    ["E", root.id, "", root.pubkey],
-    ["K", String(root.kind)],
-    ["P", root.pubkey],
-  ];
+  return [eventTag("E", root), ["K", String(root.kind)], ["P", root.pubkey]];
 }
 
 export const InlineReviewCommentFactory = {
@@ -105,10 +101,10 @@ export const ThreadResolutionFactory = {
   /** Marks the thread that begins with this comment as resolved. */
   create(root: NostrEvent, threadHead: NostrEvent): EventFactory<typeof COMMENT_KIND> {
     const tags = [
-      ["E", root.id, "", root.pubkey],
+      eventTag("E", root),
       ["K", String(root.kind)],
       ["P", root.pubkey, ""],
-      ["e", threadHead.id, "", threadHead.pubkey],
+      eventTag("e", threadHead),
       ["k", String(threadHead.kind)],
       ["p", threadHead.pubkey],
       ["l", "resolved"],

@@ -4,7 +4,7 @@ import { map, merge, type Observable, scan, startWith } from "rxjs";
 import { PROFILE_KIND } from "@/events/event-kinds";
 import { type Profile, readProfile } from "@/events/profile";
 import { eventStore } from "@/nostr/event-store";
-import { addressLoader, quickAddressLoader } from "@/nostr/loaders/event-loaders";
+import { addressLoader, quickAddressLoader } from "@/nostr/loaders/address-loaders";
 import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
 import { useActivePubkey } from "../accounts/use-signer-account";
 

@@ -4,7 +4,7 @@ import { lightningAddressOf, type Profile, readProfile } from "@/events/profile"
 import { unixNow } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
-import { quickAddressLoader } from "@/nostr/loaders/event-loaders";
+import { quickAddressLoader } from "@/nostr/loaders/address-loaders";
 import { fetchLnurlPayInfo } from "./lnurl-pay";
 import type { WalletService } from "./zap-standing";
 

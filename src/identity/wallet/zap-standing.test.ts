@@ -35,7 +35,7 @@ beforeEach(() => {
 /** A visit to a page: the device keeps what it stored, and the profiles are those of now. */
 async function visit(addresses: Record<string, string>) {
   vi.resetModules();
-  vi.doMock("@/nostr/loaders/event-loaders", () => ({ quickAddressLoader: () => EMPTY }));
+  vi.doMock("@/nostr/loaders/address-loaders", () => ({ quickAddressLoader: () => EMPTY }));
   const { eventStore } = await import("@/nostr/event-store");
   for (const [name, lud16] of Object.entries(addresses))
     eventStore.add(person(name).sign({ kind: 0, content: JSON.stringify({ lud16 }) }));

@@ -16,7 +16,7 @@ import {
 import { RELAY_LIST_KIND } from "@/events/event-kinds";
 import { type Mailboxes, readMailboxes } from "@/events/lists/mailboxes";
 import { eventStore } from "../event-store";
-import { addressLoader } from "./event-loaders";
+import { addressLoader } from "./address-loaders";
 
 /** The relay list as the store holds it, without asking any relay for it. */
 function watchRelayList(store: EventStore, pubkey: string): Observable<NostrEvent | undefined> {

@@ -15,7 +15,7 @@ import {
   takeUntil,
   timer,
 } from "rxjs";
-import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
+import { unique } from "@/lib/sets";
 import { eventStore } from "../event-store";
 import { ClientRelayPool, relayPool } from "../relay-pool";
 import { resilientRequest } from "../subscriptions/many-relays-subscription";
@@ -26,15 +26,18 @@ import { PATIENCE_MS } from "../subscriptions/relay-progress";
 
 const VISITS_AT_ONCE = 4;
 /** A single mention may name as many relays as it likes. */
-const MOST_VISITS_FOR_ONE_EVENT = 2;
+const MOST_VISITS_FOR_ONE_REASON = 2;
 
-export function splitNamedRelays(named: readonly string[] = []): { inUse: string[]; toVisit: string[] } {
+/** Of lists of relays, one for each reason to look there, those that are in use anyway and those to visit. */
+export function splitNamedRelays(lists: readonly (readonly string[])[]): {
+  inUse: string[];
+  toVisit: string[];
+} {
   const isInUse = (relay: string) => relayPool.relays.has(relay);
-  const relays = uniqueWebSocketRelayUrls(named);
-  return {
-    inUse: relays.filter(isInUse),
-    toVisit: relays.filter((relay) => !isInUse(relay)).slice(0, MOST_VISITS_FOR_ONE_EVENT),
-  };
+  const toVisit = lists.flatMap((relays) =>
+    relays.filter((relay) => !isInUse(relay)).slice(0, MOST_VISITS_FOR_ONE_REASON),
+  );
+  return { inUse: unique(lists.flat()).filter(isInUse), toVisit: unique(toVisit) };
 }
 
 type Pointer = LoadableEventPointer | LoadableAddressPointer;

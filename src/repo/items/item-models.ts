@@ -1,4 +1,4 @@
-import type { IEventStore, Model } from "applesauce-core/event-store";
+import type { Model } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
 import {
   combineLatest,
@@ -15,7 +15,7 @@ import { referencesAnyRepo } from "@/events/authority/repository-coordinates";
 import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
 import { judgeOf } from "@/events/authority/who-may-change-items";
 import type { RepoCoordinate } from "@/events/coordinates";
-import { DELETION_KIND, ISSUE_KIND, PATCH_PR_KINDS, STATUS_KINDS } from "@/events/event-kinds";
+import { DELETION_KIND, ISSUE_KIND, PATCH_PR_KINDS } from "@/events/event-kinds";
 import { type ItemEventLists, isItem } from "@/events/items/item-events";
 import {
   type ItemSummary,
@@ -26,8 +26,8 @@ import {
 } from "@/events/threads/current-item-state";
 import { workInSlices } from "@/lib/hand-back-thread";
 import { sameStringList } from "@/lib/sets";
+import { missingEvent } from "@/nostr/loaders/missing-event";
 import { isItemUnread, itemsRead$ } from "@/nostr/loaders/unread-items";
-import { privateRelaysOf } from "@/nostr/where-to-ask";
 import { deletionsBy } from "../finding/deletions-by-author";
 import { synchronous } from "../synchronous-store";
 import { itemEventIndex, storedItemEvents } from "./item-event-index";
@@ -192,12 +192,6 @@ function namesEvent(deletion: NostrEvent, id: string): boolean {
 
 const NO_IDS: ReadonlySet<string> = new Set();
 
-/** What private statuses are about is private too: only the relays that sent them may be asked for it. */
-function relaysToAsk(store: IEventStore, itemId: string): string[] {
-  const statuses = store.getByFilters({ kinds: STATUS_KINDS, "#e": [itemId] });
-  return Array.from(statuses).flatMap((status) => privateRelaysOf(status) ?? []);
-}
-
 /** Those statuses of the items that somebody set who may. */
 export function ValidStatusEventIdsModel(
   itemIds: readonly string[],
@@ -206,7 +200,7 @@ export function ValidStatusEventIdsModel(
   return (store) => {
     if (itemIds.length === 0) return of(NO_IDS);
     const idsOfEach = itemIds.map((id) =>
-      store.event({ id, relays: relaysToAsk(synchronous(store), id) }).pipe(
+      store.event(missingEvent(id, itemEventIndex(synchronous(store)).of(id))).pipe(
         switchMap((item) =>
           item && isItem(item) ? store.model(ItemStatusModel, item, deletionEvidence) : of(undefined),
         ),

@@ -1,0 +1,54 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { CacheRequest, NostrRequest } from "applesauce-loaders";
+import { createAddressLoader, type LoadableAddressPointer } from "applesauce-loaders/loaders/address-loader";
+import { defer, EMPTY, merge, type Observable, takeUntil } from "rxjs";
+import { localCacheRequest } from "@/device/local-event-cache";
+import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { eventStore } from "../event-store";
+import { relayPool } from "../relay-pool";
+import { resilientRequest } from "../subscriptions/many-relays-subscription";
+import { RelayProgress, whenAnswered } from "../subscriptions/relay-progress";
+
+// Look-ups of profiles, lists and announcements, gathered for a moment and sent together. What they find goes into the
+// event store.
+
+/** Once a relay has answered, how long the others have. */
+const SLOWER_RELAYS_MS = 3000;
+
+export const requestEvents: NostrRequest = (relays, filters) =>
+  defer(() => {
+    const progress = new RelayProgress();
+    return resilientRequest(relayPool, relays, filters, { progress }).pipe(
+      takeUntil(whenAnswered(progress, SLOWER_RELAYS_MS)),
+    );
+  });
+
+/** Reading the device takes no second of gathering, so it has loaders of its own, which ask nobody else. */
+export const nobody: NostrRequest = () => EMPTY;
+export const cacheOptions = {
+  cacheRequest: localCacheRequest satisfies CacheRequest,
+  eventStore,
+  bufferTime: 10,
+  followRelayHints: false,
+};
+
+const addressFromCache = createAddressLoader(nobody, cacheOptions);
+const addressOptions = { eventStore, lookupRelays: lookupRelaysSetting.value };
+const addressFromRelays = createAddressLoader(requestEvents, {
+  ...addressOptions,
+  extraRelays: extraRelaysSetting,
+});
+const addressFromRelaysQuickly = createAddressLoader(requestEvents, { ...addressOptions, bufferTime: 200 });
+
+/** Loads the current version of a replaceable event. The device may hold an outdated one, so relays are always asked. */
+export function addressLoader(pointer: LoadableAddressPointer): Observable<NostrEvent> {
+  return merge(pointer.cache === false ? EMPTY : addressFromCache(pointer), addressFromRelays(pointer));
+}
+
+/** The same for what someone is looking at: sent sooner, to fewer relays. */
+export function quickAddressLoader(pointer: LoadableAddressPointer): Observable<NostrEvent> {
+  return merge(
+    pointer.cache === false ? EMPTY : addressFromCache(pointer),
+    addressFromRelaysQuickly(pointer),
+  );
+}

@@ -1,0 +1,110 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { AddressPointer, EventPointer } from "applesauce-core/helpers/pointers";
+import { concat, defer, ignoreElements, merge, type Observable, of, takeUntil, timer } from "rxjs";
+import { getPrivateRelayUrls, isPrivateEvent } from "@/device/private-repository-registry";
+import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
+import { COMMENT_KIND, RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { repositoriesOf } from "@/events/items/item-events";
+import { readMailboxes } from "@/events/lists/mailboxes";
+import { relaysToName } from "@/events/relay-hints";
+import { getRepoRelays } from "@/events/repository/announcement";
+import { tagValues } from "@/events/tag-values";
+import { isHex64 } from "@/lib/identifier-patterns";
+import { normalizeRelayUrlList, uniqueWebSocketRelayUrls } from "@/lib/relay-url";
+import { unique } from "@/lib/sets";
+import { eventStore } from "../event-store";
+import { privateRelaysOf, whereToAsk } from "../where-to-ask";
+import { addressLoader } from "./address-loaders";
+
+// Where an issue, a pull request or anything else may lie that isn't at hand. People have relays of their own, and what
+// they publish goes there, to the repository, and to whom it concerns. So it is found through what others say of it.
+
+export interface Whereabouts extends Pick<EventPointer, "relays" | "author"> {
+  /** Who may have written it, or was sent it. */
+  readonly people?: readonly string[];
+  /** To which it may belong. */
+  readonly repositories?: readonly RepoCoordinate[];
+}
+
+export type MissingEvent = Whereabouts & Pick<EventPointer, "id">;
+
+/** Anybody may name hundreds. */
+const MOST_PEOPLE = 4;
+const MOST_REPOSITORIES = 3;
+const MOST_RELAYS_OF_EACH = 5;
+
+/** An event as those describe it that name it. What private ones are about is private too: only their relays may hear of it. */
+export function missingEvent(id: string, namedBy: Iterable<NostrEvent>): MissingEvent {
+  const events = [...namedBy];
+  const secret = events.filter(isPrivateEvent);
+  if (secret.length > 0) {
+    const senders = normalizeRelayUrlList(secret.flatMap((event) => privateRelaysOf(event) ?? []));
+    return { id, relays: senders.length > 0 ? senders : getPrivateRelayUrls() };
+  }
+  const hints = events.flatMap(({ tags }) =>
+    tags.flatMap(([, value, relay]) => (value === id && relay) || []),
+  );
+  return {
+    id,
+    relays: normalizeRelayUrlList([...hints, ...events.flatMap(relaysToName)]),
+    people: unique(events.flatMap((event) => peopleBehind(id, event))),
+    repositories: unique(events.flatMap(repositoriesOf)),
+  };
+}
+
+/** Comments name the author of their thread; statuses and the like only whom they concern. */
+function peopleBehind(id: string, { kind, pubkey, tags }: NostrEvent): string[] {
+  const authors = tags.flatMap(([, value, , ...rest]) => (value === id ? rest.filter(isHex64) : []));
+  const concerned = tagValues({ tags }, kind === COMMENT_KIND ? "P" : "p").filter(isHex64);
+  return [...authors, ...concerned, pubkey];
+}
+
+type List = Pick<AddressPointer, "kind" | "pubkey"> & { readonly identifier?: string };
+
+/** Which lists tell more: where the people write and read, and the relays of the repositories. */
+function listsFor({ author, people = [], repositories = [] }: Whereabouts): List[] {
+  const involved = unique([...(author ? [author] : []), ...people]).slice(0, MOST_PEOPLE);
+  const announcements = repositories.slice(0, MOST_REPOSITORIES).flatMap((coordinate) => {
+    const address = decodeRepoCoordinate(coordinate);
+    return address ? { kind: REPO_ANNOUNCEMENT_KIND, ...address } : [];
+  });
+  return [
+    ...announcements.filter((address) => whereToAsk(address) === "anywhere"), // somebody may name a private one in public
+    ...involved.map((pubkey) => ({ kind: RELAY_LIST_KIND, pubkey })),
+  ];
+}
+
+const storedList = ({ kind, pubkey, identifier }: List) =>
+  eventStore.getReplaceable(kind, pubkey, identifier);
+
+function relaysIn(list: NostrEvent | undefined): string[] {
+  if (!list) return [];
+  if (list.kind === REPO_ANNOUNCEMENT_KIND) return uniqueWebSocketRelayUrls(getRepoRelays(list));
+  const { outboxes, inboxes } = readMailboxes(list);
+  return unique([...outboxes, ...inboxes]);
+}
+
+/** Where the event may lie, as far as is known here: the relays for each reason by themselves. */
+export function likelyRelays(whereabouts: Whereabouts): string[][] {
+  const further = listsFor(whereabouts).map((list) =>
+    relaysIn(storedList(list)).slice(0, MOST_RELAYS_OF_EACH),
+  );
+  return [uniqueWebSocketRelayUrls(whereabouts.relays ?? []), ...further];
+}
+
+const LISTS_WAIT_MS = 3000;
+
+/** The same once the lists have been looked for that aren't known. */
+export function findLikelyRelays(whereabouts: Whereabouts): Observable<string[][]> {
+  return defer(() => {
+    const unknown = listsFor(whereabouts).filter((list) => !storedList(list));
+    const lookUps = merge(...unknown.map(addressLoader)).pipe(
+      ignoreElements(),
+      takeUntil(timer(LISTS_WAIT_MS)),
+    );
+    return concat(
+      lookUps,
+      defer(() => of(likelyRelays(whereabouts))),
+    );
+  });
+}
