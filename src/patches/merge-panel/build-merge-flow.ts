@@ -90,7 +90,8 @@ export async function buildMergeFlow(
     account,
     rootEventId: pr.id,
     rootAuthorPubkey: pr.pubkey,
-    repoCoords: pr.repoCoords,
+    itemCoords: pr.repoCoords,
+    memberCoords: repo.confirmedMemberCoordinates,
     patchEventIds: patches,
     onStep,
     onEvent: (event) => {

@@ -7,7 +7,7 @@ import { person } from "../../../world/people";
 import { mergeWithLocalMergeCommit } from "./merge-and-push";
 import type { MergeFlow } from "./merge-flow";
 
-const [ada, ben] = [person("ada"), person("ben")];
+const [ada, ben, cleo] = [person("ada"), person("ben"), person("cleo")];
 const repository = `30617:${ada.pubkey}:garden` as const;
 const now = Math.floor(Date.now() / 1000);
 const committer = { name: "Ada", email: "ada@example.org", timestamp: now, timezone: "+0000" };
@@ -55,7 +55,8 @@ const flow = (changes: Partial<MergeFlow> = {}): MergeFlow => {
     },
     rootEventId: item.id,
     rootAuthorPubkey: ben.pubkey,
-    repoCoords: [repository],
+    itemCoords: [repository],
+    memberCoords: [repository, `30617:${cleo.pubkey}:garden`],
     issueAutoResolve: {
       issues: [{ id: issue.id, pubkey: ben.pubkey, status: "open" }],
       earlierCommits: [],
@@ -83,7 +84,7 @@ const merge = (changes?: Partial<MergeFlow>, targetHead = head) =>
 
 test("a merge is signed, pushed and told in this order, and the new state shows once its commits are there", async () => {
   eventStore.add(
-    ben.sign({ kind: 1630, created_at: now + 100, tags: [["e", item.id, "", "root"]], content: "" }),
+    cleo.sign({ kind: 1630, created_at: now + 100, tags: [["e", item.id, "", "root"]], content: "" }),
   );
   const { state, status, issueStatuses, mergeCommit } = await merge();
   expect(log).toEqual([

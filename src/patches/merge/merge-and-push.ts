@@ -21,7 +21,7 @@ async function publishDefaultBranchUpdate(
   newTip: string,
   objects: readonly PackableObject[],
 ): Promise<BranchUpdateResult> {
-  const { account, repoCoords, currentStateEvent, branch, onStep, onEvent } = flow;
+  const { account, itemCoords, memberCoords, currentStateEvent, branch, onStep, onEvent } = flow;
   if (!branch.isDefault && !currentStateEvent) {
     throw new Error("Cannot safely update a non-default branch without the current repository state.");
   }
@@ -34,8 +34,8 @@ async function publishDefaultBranchUpdate(
 
   onStep?.("publishing-status");
   const item = { id: flow.rootEventId, pubkey: flow.rootAuthorPubkey };
-  const merged = MergedStatusFactory.create(item, repoCoords, account.self, newTip, flow.patchEventIds);
-  const draft = await merged.created(timeToOverrule(item, repoCoords, isStatusEvent));
+  const merged = MergedStatusFactory.create(item, itemCoords, account.self, newTip, flow.patchEventIds);
+  const draft = await merged.created(timeToOverrule(item, memberCoords, isStatusEvent));
   // Servers are asked while the maintainer signs, so that nobody waits for both.
   const [status] = await Promise.all([account.sign(draft), flow.outlastRivals(announced.state)]);
   const state = await keepBranchAnnounced(flow, newTip, announced);

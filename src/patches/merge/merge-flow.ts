@@ -38,7 +38,10 @@ export interface MergeFlow {
   account: Pick<ActionContext, "self" | "sign">;
   rootEventId: string;
   rootAuthorPubkey: string;
-  repoCoords: readonly RepoCoordinate[];
+  /** The copies of the repository that the item names. */
+  itemCoords: readonly RepoCoordinate[];
+  /** Those of all its members, whose statuses count. */
+  memberCoords: readonly RepoCoordinate[];
   /** The patches of a merged series. */
   patchEventIds?: readonly { id: string; pubkey: string }[];
   /** Left out when the merge closes no issues, as on any branch but the default one. */

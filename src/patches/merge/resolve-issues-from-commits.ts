@@ -29,7 +29,7 @@ export async function autoResolveIssuesFromCommits(
   newTipHash: string,
   pushedObjects: readonly PackableObject[],
 ): Promise<NostrEvent[]> {
-  const { issueAutoResolve, currentStateEvent, branch, repoCoords, account } = flow;
+  const { issueAutoResolve, currentStateEvent, branch, itemCoords, memberCoords, account } = flow;
   if (!issueAutoResolve) return [];
   const commits = [...readCommits(pushedObjects), ...issueAutoResolve.earlierCommits];
   const signedHead = getStateCommit(currentStateEvent, refNameOf(branch));
@@ -48,9 +48,9 @@ export async function autoResolveIssuesFromCommits(
     const { issue } = resolution;
     try {
       const relatedEvent = { id: flow.rootEventId, pubkey: flow.rootAuthorPubkey };
-      const draft = IssueResolutionFactory.create({ ...resolution, relatedEvent }, repoCoords, account.self);
+      const draft = IssueResolutionFactory.create({ ...resolution, relatedEvent }, itemCoords, account.self);
       const status = await account.sign(
-        await draft.created(timeToOverrule(issue, repoCoords, isStatusEvent)),
+        await draft.created(timeToOverrule(issue, memberCoords, isStatusEvent)),
       );
       await publishIssueStatus(status, issue);
       flow.onEvent?.(status);
