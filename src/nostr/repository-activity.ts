@@ -136,7 +136,7 @@ function stackParentQueries(inputs$: Observable<RepoActivityInput>): Observable<
       return eventStore.timeline({ kinds: [PR_KIND, PR_UPDATE_KIND], "#a": [...coords] }).pipe(
         auditTime(STACKS_GATHERED_MS),
         mergeMap((events) => {
-          const mergeBases = sortedUnique(getPrMergeBases(events, events, coords, judge).values());
+          const mergeBases = sortedUnique(getPrMergeBases(events, coords, judge).values());
           return mergeBases.flatMap((base) =>
             coords.flatMap((coordinate) => stackParentChunk(coordinate, base)),
           );

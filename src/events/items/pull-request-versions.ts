@@ -1,18 +1,43 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Judge } from "@/events/authority/who-may-change-items";
-import { tagValue } from "@/events/tag-values";
+import { listedTagValues, tagValue } from "@/events/tag-values";
 import { compareEventsByTime } from "@/lib/newest-first";
+import { unique } from "@/lib/sets";
 
 /** A pull request and those of its updates that count, oldest first. */
 export function pullRequestVersions(
   root: NostrEvent,
   updates: readonly NostrEvent[],
   judge: Judge,
-): NostrEvent[] {
+): [NostrEvent, ...NostrEvent[]] {
   return [root, ...updates.filter((update) => judge(update, root)).sort(compareEventsByTime)];
 }
 
-/** What a pull request, or an update of one, ends with. */
-export function prTipCommit(event: NostrEvent): string | undefined {
-  return tagValue(event, "c")?.toLowerCase() || undefined;
+/** The code that a version proposes, as its author says: only history proves it. */
+export interface ProposedCode {
+  /** What it ends with. */
+  readonly tipCommitId: string | undefined;
+  /** Where it was branched off. */
+  readonly mergeBase: string | undefined;
+  /** Further servers that may have its commits. */
+  readonly cloneUrls: readonly string[];
+}
+
+export function codeOfVersion(event: NostrEvent): ProposedCode {
+  return {
+    tipCommitId: tagValue(event, "c")?.toLowerCase() || undefined,
+    mergeBase: tagValue(event, "merge-base")?.toLowerCase() || undefined,
+    cloneUrls: unique(listedTagValues(event, "clone")),
+  };
+}
+
+/** What the newest version proposes. An update may leave out what has stayed the same. */
+export function newestCode(versions: readonly NostrEvent[]): ProposedCode {
+  const codes = versions.map(codeOfVersion);
+  const newest = codes.findLast(({ tipCommitId }) => tipCommitId);
+  return {
+    tipCommitId: newest?.tipCommitId,
+    mergeBase: codes.findLast(({ mergeBase }) => mergeBase)?.mergeBase,
+    cloneUrls: unique([codes[0], newest, codes.at(-1)].flatMap((code) => code?.cloneUrls ?? [])),
+  };
 }

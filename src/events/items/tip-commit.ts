@@ -3,7 +3,7 @@ import type { Judge } from "@/events/authority/who-may-change-items";
 import type { ItemEventLists } from "./item-events";
 import { isPatchEvent, patchEvent } from "./patch-event";
 import { buildPatchRevisions } from "./patch-revisions";
-import { prTipCommit, pullRequestVersions } from "./pull-request-versions";
+import { newestCode, pullRequestVersions } from "./pull-request-versions";
 
 /** The commit that the newest version of a pull request or patch series ends with, as far as it names any. */
 export function tipCommitOf(
@@ -15,8 +15,5 @@ export function tipCommitOf(
     const patchesNaming = (id: string) => related(id).patches.map(patchEvent);
     return buildPatchRevisions(patchEvent(root), patchesNaming, judge).at(-1)?.chain.at(-1)?.commitId;
   }
-  // An update may leave out what has stayed the same.
-  return pullRequestVersions(root, related(root.id).prUpdateEvents, judge)
-    .map(prTipCommit)
-    .findLast((commitId) => commitId !== undefined);
+  return newestCode(pullRequestVersions(root, related(root.id).prUpdateEvents, judge)).tipCommitId;
 }

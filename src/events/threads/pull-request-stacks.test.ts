@@ -7,9 +7,8 @@ import { summarizePatchPrItems } from "./current-item-state";
 import {
   applyStackSubjects,
   buildPrStackMap,
-  findPrsWithTip,
+  findNamedTips,
   getAmbiguousStackChildren,
-  getOpenStackParent,
   getPrMergeBases,
   getStackChain,
   getStackChildren,
@@ -17,7 +16,7 @@ import {
   prUpdatesByMergeBaseFilter,
 } from "./pull-request-stacks";
 
-const [owner, author, stranger] = ["a".repeat(64), "b".repeat(64), "c".repeat(64)];
+const [owner, author, moderator] = ["a".repeat(64), "b".repeat(64), "c".repeat(64)];
 const [A, B, C, D] = ["a1", "b1", "c1", "d1"].map((id) => id.padEnd(64, "0")) as [
   string,
   string,
@@ -25,7 +24,9 @@ const [A, B, C, D] = ["a1", "b1", "c1", "d1"].map((id) => id.padEnd(64, "0")) as
   string,
 ];
 const repository = `30617:${owner}:docs` as const;
-const judge = judgeOfCode(repositoryOf(owner, announcement(owner, "M A")));
+const judge = judgeOfCode(
+  repositoryOf(owner, announcement(owner, "M A | o C"), announcement(moderator, "o C | M A")),
+);
 const pr = (id: string, tip: string, mergeBase = "", coordinate: string = repository): NostrEvent =>
   sampleEvent({
     kind: 1618,
@@ -41,7 +42,7 @@ const pr = (id: string, tip: string, mergeBase = "", coordinate: string = reposi
 const update = (of: string, created_at: number, pubkey: string, ...tags: string[][]) =>
   sampleEvent({ kind: 1619, created_at, pubkey, tags: [["a", repository], ["E", of], ...tags] });
 const stackOf = (prs: NostrEvent[], updates: NostrEvent[] = []) =>
-  buildPrStackMap(prs, updates, [...prs, ...updates], [repository], judge);
+  buildPrStackMap([...prs, ...updates], [repository], judge);
 const ids = (items: { rootId: string }[]) => items.map((item) => item.rootId[0]).join("");
 
 describe("stacks", () => {
@@ -83,31 +84,31 @@ describe("stacks", () => {
 
 it("believes the newest update of somebody entitled to it", () => {
   const prs = [pr(A, "1", "old")];
-  const bases = (...updates: NostrEvent[]) => getPrMergeBases(prs, updates, [repository], judge).get(A);
+  const bases = (...updates: NostrEvent[]) =>
+    getPrMergeBases([...prs, ...updates], [repository], judge).get(A);
   const byAuthor = update(A, 10, author, ["merge-base", "new"]);
-  expect(bases(byAuthor, update(A, 20, stranger, ["merge-base", "bad"]))).toBe("new");
+  expect(bases(byAuthor, update(A, 20, moderator, ["merge-base", "bad"]))).toBe("new");
   expect(bases(byAuthor, update(A, 4_000_000_000, author, ["merge-base", "for good"]))).toBe("new");
-  expect(bases(byAuthor, update(A, 20, owner))).toBe("old");
-  expect(findPrsWithTip(prs, [update(A, 1, stranger, ["c", "9"])], [repository], "9", judge)).toEqual([]);
+  expect(bases(byAuthor, update(A, 20, owner, ["c", "2"]))).toBe("new");
+  expect(
+    findNamedTips([update(A, 1, moderator, ["c", "9"])], new Map(prs.map((pr) => [pr.id, pr])), judge),
+  ).toEqual([]);
 });
 
-it("names the open pull request that has to go first, by its title of today", () => {
+it("calls pull requests by their titles of today", () => {
   const prs = [pr(A, "1"), pr(B, "2", "1")];
   const stack = stackOf(prs);
-  const on = (kind: number, ...tags: string[][]) =>
-    sampleEvent({ kind, pubkey: author, tags: [["e", A, "", "root"], ...tags] });
+  const rename = sampleEvent({
+    kind: 1985,
+    pubkey: author,
+    tags: [
+      ["e", A, "", "root"],
+      ["l", "New", "#subject"],
+    ],
+  });
   const summaries = (...essentials: NostrEvent[]) =>
     summarizePatchPrItems(prs, essentials, [], [], judgeOf());
-  const renamed = summaries(on(1985, ["l", "New", "#subject"]));
-  expect(getOpenStackParent(stack, B, renamed)).toEqual({ rootId: A, subject: "New" });
-  expect(getOpenStackParent(stack, B, summaries(on(1631)))).toBeNull();
-  expect(getOpenStackParent(stack, A, renamed)).toBeNull();
-  expect(getOpenStackParent(stack, B, undefined)).toBeUndefined();
-  expect(getOpenStackParent(undefined, B, renamed)).toBeUndefined();
-  const circle = [pr(A, "1", "2"), pr(B, "2", "1"), pr(C, "3", "2")];
-  const open = summarizePatchPrItems(circle, [], [], [], judgeOf());
-  for (const { id } of circle) expect(getOpenStackParent(stackOf(circle), id, open)).toBeNull();
-  expect(applyStackSubjects(stack, renamed).get(B)?.parents[0]?.subject).toBe("New");
+  expect(applyStackSubjects(stack, summaries(rename)).get(B)?.parents[0]?.subject).toBe("New");
   expect(applyStackSubjects(stack, summaries())).toBe(stack);
 });
 

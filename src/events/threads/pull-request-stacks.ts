@@ -5,11 +5,12 @@ import type { Judge } from "@/events/authority/who-may-change-items";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { PR_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
 import { itemsOf } from "@/events/items/item-events";
+import { codeOfVersion, newestCode, pullRequestVersions } from "@/events/items/pull-request-versions";
 import { tagValue } from "@/events/tag-values";
 import { groupBy } from "@/lib/group-by";
-import { newestEventOf } from "@/lib/newest-first";
+import { compareEventsByTime } from "@/lib/newest-first";
 import { sortedUnique } from "@/lib/sets";
-import type { ItemSummary, PatchPrSummary } from "./current-item-state";
+import type { ItemSummary } from "./current-item-state";
 
 // Pull requests don't say that they build on one another. It shows in git: one that was branched off at the tip of
 // another stands on it.
@@ -27,73 +28,64 @@ export type PrStackEntry =
 /** By the id of the upper pull request. */
 export type PrStackMap = ReadonlyMap<string, PrStackEntry>;
 
-type Events = readonly NostrEvent[];
-
-/** The repository's pull requests, and the updates that those entitled to wrote for them. */
-class RepositoryPrs {
-  private readonly coordinates: ReadonlySet<RepoCoordinate>;
-  readonly byId: ReadonlyMap<string, NostrEvent>;
-
-  constructor(
-    prs: Events,
-    coordinates: Iterable<RepoCoordinate>,
-    private readonly judge: Judge,
-  ) {
-    this.coordinates = new Set(coordinates);
-    this.byId = new Map(prs.filter((pr) => pr.kind === PR_KIND && this.holds(pr)).map((pr) => [pr.id, pr]));
-  }
-
-  private holds(event: NostrEvent): boolean {
-    return referencesAnyRepo(event, this.coordinates);
-  }
-
-  /** The pull request whose tip the event tells: its own, or that of the one it updates. */
-  prOf(event: NostrEvent): NostrEvent | undefined {
-    if (event.kind === PR_KIND) return this.byId.get(event.id);
-    const pr = event.kind === PR_UPDATE_KIND ? this.byId.get(itemsOf(event)[0] ?? "") : undefined;
-    const counts = pr && this.holds(event) && this.judge(event, pr);
-    return counts ? pr : undefined;
-  }
+/** The pull request whose newest commit the event tells: its own, or that of the one it updates. */
+function prToldOf(
+  event: NostrEvent,
+  prs: ReadonlyMap<string, NostrEvent>,
+  judge: Judge,
+): NostrEvent | undefined {
+  if (event.kind === PR_KIND) return prs.get(event.id);
+  const pr = event.kind === PR_UPDATE_KIND ? prs.get(itemsOf(event)[0] ?? "") : undefined;
+  return pr && judge(event, pr) ? pr : undefined;
 }
 
-/** The pull requests that have, or had, a commit as their tip: by commit, then by id. */
-function indexPrsByTip(
-  prs: Events,
-  tipEvents: Events,
+function prsOf(
+  events: readonly NostrEvent[],
   coordinates: Iterable<RepoCoordinate>,
-  judge: Judge,
-): Map<string, Map<string, NostrEvent>> {
-  const repository = new RepositoryPrs(prs, coordinates, judge);
-  const byTip = new Map<string, Map<string, NostrEvent>>();
-  for (const event of tipEvents) {
-    const tip = tagValue(event, "c");
-    const pr = tip && repository.prOf(event);
-    if (!pr) continue;
-    const sharing = byTip.get(tip) ?? new Map<string, NostrEvent>();
-    byTip.set(tip, sharing.set(pr.id, pr));
-  }
-  return byTip;
+): Map<string, NostrEvent> {
+  const known = new Set(coordinates);
+  const prs = events.filter((event) => event.kind === PR_KIND && referencesAnyRepo(event, known));
+  return new Map(prs.map((pr) => [pr.id, pr]));
 }
 
 /** The commit each pull request was branched off at, as its newest version tells. */
 export function getPrMergeBases(
-  prs: Events,
-  updates: Events,
+  events: readonly NostrEvent[],
   coordinates: Iterable<RepoCoordinate>,
   judge: Judge,
 ): Map<string, string> {
-  const repository = new RepositoryPrs(prs, coordinates, judge);
-  const updatesByPr = groupBy(
-    updates.filter((event) => event.kind === PR_UPDATE_KIND),
-    (event) => repository.prOf(event)?.id,
+  const prs = prsOf(events, coordinates);
+  const updates = groupBy(
+    events.filter(({ kind }) => kind === PR_UPDATE_KIND),
+    (event) => itemsOf(event)[0],
   );
   const mergeBases = new Map<string, string>();
-  for (const pr of repository.byId.values()) {
-    const newest = newestEventOf(updatesByPr.get(pr.id) ?? []);
-    const mergeBase = (newest && tagValue(newest, "merge-base")) || tagValue(pr, "merge-base");
-    if (mergeBase) mergeBases.set(pr.id, mergeBase);
+  for (const [id, pr] of prs) {
+    const { mergeBase } = newestCode(pullRequestVersions(pr, updates.get(id) ?? [], judge));
+    if (mergeBase) mergeBases.set(id, mergeBase);
   }
   return mergeBases;
+}
+
+/** That a pull request ends, or once ended, with a commit. */
+export interface NamedTip {
+  readonly pr: NostrEvent;
+  readonly commitId: string;
+  /** In unix seconds. */
+  readonly at: number;
+}
+
+/** Oldest first. Only what those entitled to it say counts. */
+export function findNamedTips(
+  events: readonly NostrEvent[],
+  prs: ReadonlyMap<string, NostrEvent>,
+  judge: Judge,
+): NamedTip[] {
+  return events.toSorted(compareEventsByTime).flatMap((event) => {
+    const { tipCommitId } = codeOfVersion(event);
+    const pr = tipCommitId && prToldOf(event, prs, judge);
+    return pr ? { pr, commitId: tipCommitId, at: event.created_at } : [];
+  });
 }
 
 function stackItemOf(pr: NostrEvent): StackItem {
@@ -104,21 +96,24 @@ function byRootId(a: StackItem, b: StackItem): number {
   return a.rootId < b.rootId ? -1 : 1;
 }
 
+/** From all pull requests and updates that are known. */
 export function buildPrStackMap(
-  prs: Events,
-  updates: Events,
-  tipEvents: Events,
-  coordinates: Iterable<RepoCoordinate>,
+  events: readonly NostrEvent[],
+  coordinates: readonly RepoCoordinate[],
   judge: Judge,
 ): PrStackMap {
-  const known = [...coordinates];
-  const prsByTip = indexPrsByTip(prs, tipEvents, known, judge);
-  const prsById = new Map(prs.map((pr) => [pr.id, pr]));
+  const prs = prsOf(events, coordinates);
+  const tips = groupBy(findNamedTips(events, prs, judge), ({ commitId }) => commitId);
   const stack = new Map<string, PrStackEntry>();
-  for (const [id, mergeBase] of getPrMergeBases(prs, updates, known, judge)) {
-    const pr = prsById.get(id);
-    const below = Array.from(prsByTip.get(mergeBase)?.values() ?? []).filter((other) => other.id !== id);
-    const [parent, ...others] = below.map(stackItemOf).sort(byRootId);
+  for (const [id, mergeBase] of getPrMergeBases(events, coordinates, judge)) {
+    const pr = prs.get(id);
+    const below = new Set(
+      tips
+        .get(mergeBase)
+        ?.map((tip) => tip.pr)
+        .filter((other) => other !== pr),
+    );
+    const [parent, ...others] = [...below].map(stackItemOf).sort(byRootId);
     if (!pr || !parent) continue;
     const child = stackItemOf(pr);
     stack.set(
@@ -233,32 +228,6 @@ export function getStackChildren(stack: PrStackMap, id: string): StackItem[] {
 /** Those that may stand on this pull request or on another one with the same tip. */
 export function getAmbiguousStackChildren(stack: PrStackMap, id: string): StackItem[] {
   return childrenWith(stack, "ambiguous", id);
-}
-
-/** The pull request that has to be merged first: null when there is none, undefined while it can't be known. */
-export function getOpenStackParent(
-  stack: PrStackMap | undefined,
-  id: string,
-  summaries: readonly PatchPrSummary[] | undefined,
-): StackItem | null | undefined {
-  if (!stack || !summaries) return undefined;
-  const below = matchedParent(stack, id);
-  // In a circle each would wait for the others for ever.
-  if (!below || getStackChain(stack, id).length === 0) return null;
-  const parent = summaries.find((item) => item.id === below.rootId && item.itemType === "pr");
-  if (parent?.status !== "open" && parent?.status !== "draft") return null;
-  return { rootId: parent.id, subject: parent.currentSubject || parent.originalSubject };
-}
-
-export function findPrsWithTip(
-  prs: Events,
-  tipEvents: Events,
-  coordinates: Iterable<RepoCoordinate>,
-  commitId: string,
-  judge: Judge,
-): NostrEvent[] {
-  const found = indexPrsByTip(prs, tipEvents, coordinates, judge).get(commitId);
-  return Array.from(found?.values() ?? []).sort((a, b) => (a.id < b.id ? -1 : 1));
 }
 
 /** Finds the pull requests that others were branched off from. */

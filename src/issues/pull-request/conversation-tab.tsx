@@ -7,7 +7,6 @@ import { CommentComposer } from "@/conversation/composer/comment-composer";
 import { replyDraftScope } from "@/conversation/drafts/draft-scopes";
 import { useDraftScopes } from "@/conversation/drafts/use-draft";
 import { tagValue } from "@/events/tag-values";
-import type { StackItem } from "@/events/threads/pull-request-stacks";
 import { CheckedCommitNotice } from "@/patches/commits/checked-commit-notice";
 import type { useMergeRun } from "@/patches/merge-panel/use-merge-run";
 import type { PrItem, PrRevision } from "@/patches/model/pull-request-model";
@@ -27,7 +26,6 @@ import type { PrCode } from "./use-pr-code";
 interface ConversationTabProps {
   pr: PrItem;
   code: PrCode;
-  openStackParent: StackItem | null | undefined;
   mergeRun: ReturnType<typeof useMergeRun>;
   /** It has come while the page was read. */
   isNewVersion: boolean;

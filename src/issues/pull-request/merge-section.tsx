@@ -1,4 +1,3 @@
-import type { StackItem } from "@/events/threads/pull-request-stacks";
 import { BrowserMergePanel } from "@/patches/merge-panel/browser-merge-panel";
 import type { useMergeRun } from "@/patches/merge-panel/use-merge-run";
 import type { PrItem } from "@/patches/model/pull-request-model";
@@ -10,13 +9,12 @@ import type { PrCode } from "./use-pr-code";
 interface MergeSectionProps {
   pr: PrItem;
   code: PrCode;
-  openStackParent: StackItem | null | undefined;
   mergeRun: ReturnType<typeof useMergeRun>;
   isNewVersion: boolean;
 }
 
 /** The merge panel, for maintainers and as long as there is something to merge. It stays for whoever has just merged. */
-export function MergeSection({ pr, code, openStackParent, mergeRun, isNewVersion }: MergeSectionProps) {
+export function MergeSection({ pr, code, mergeRun, isNewVersion }: MergeSectionProps) {
   const { repo } = useRepoContext();
   const rights = useOwnRights();
   const { target, newest, commits, mergeBase } = code;
@@ -39,7 +37,6 @@ export function MergeSection({ pr, code, openStackParent, mergeRun, isNewVersion
       patches={newest.series}
       target={target}
       mergeBase={mergeBase}
-      openStackParent={openStackParent}
       isPageBusy={mergeBase.computing || (newest.range !== undefined && commits.state.status === "reading")}
       mergeRun={mergeRun}
       isNewVersion={isNewVersion}

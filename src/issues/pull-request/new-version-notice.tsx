@@ -5,13 +5,13 @@ import { Button } from "@/ui/controls/button";
 
 /** Follows whoever reads or reviews down the page, when what they see is no longer what would be merged. */
 export function NewVersionNotice({
-  pubkey,
+  pushedBy,
   filesPath,
   onShow,
   onDismiss,
 }: {
-  /** Who pushed. */
-  pubkey: string;
+  /** Undefined when only more of the same commits belong to it. */
+  pushedBy: string | undefined;
   filesPath: string;
   onShow: () => void;
   /** Left out where an earlier version is still shown: that mustn't go unsaid. */
@@ -24,7 +24,13 @@ export function NewVersionNotice({
     >
       <GitCommitHorizontal className="size-4 shrink-0 text-info" aria-hidden />
       <p className="min-w-0 flex-1 basis-56">
-        <UserLink pubkey={pubkey} variant="inline" /> pushed new commits while you were reading.
+        {pushedBy ? (
+          <>
+            <UserLink pubkey={pushedBy} variant="inline" /> pushed new commits while you were reading.
+          </>
+        ) : (
+          "This includes more commits now than when you began to read."
+        )}
       </p>
       <Button asChild size="sm" variant="outline">
         <Link to={filesPath} onClick={onShow}>

@@ -1,14 +1,11 @@
 import { Navigate, useLocation } from "react-router";
-import { getOpenStackParent } from "@/events/threads/pull-request-stacks";
 import { useProfile } from "@/identity/people/use-profile";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
-import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { useEventById } from "@/nostr/use-event";
 import { useMergeRun } from "@/patches/merge-panel/use-merge-run";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import { usePullRequest } from "@/patches/model/use-pull-request";
 import { isPrivateElsewhere } from "@/repo/items/item-repository";
-import { useRepoItems } from "@/repo/items/repo-items-context";
 import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
 import { PageHead } from "@/ui/page-head";
 import { ForeignItemBanner } from "../item-page/foreign-item-banner";
@@ -83,14 +80,15 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
   const { id, itemType, targetBranch, revisions } = pr;
   const { basePath, prBasePath = `${basePath}/prs/${id}` } = useRepoContext();
   const { pathname } = useLocation();
-  const prs = knownItems(useRepoItems().prs);
   const stacks = useInferredStacks();
-  const openStackParent = getOpenStackParent(stacks, id, prs);
   const mergeRun = useMergeRun();
-  const code = usePrCode(pr, openStackParent, mergeRun.attempt);
+  const code = usePrCode(pr, mergeRun.attempt);
   const page = useItemPage(pr);
   const tab = prTabFromPath(pathname);
-  const reading = useReadVersion(code.newest, code.newest.id, tab === "files");
+  const reading = useReadVersion(code.newest, tab === "files");
+
+  const { ownCount, openStackParent, closedBelow } = code.mergeBase;
+  const standsAlone = ownCount !== undefined && openStackParent === null && closedBelow.length === 0;
 
   const isPatch = itemType === "patch";
   const thread = usePrThread(pr, code, page.thread, prBasePath);
@@ -110,7 +108,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
       <MissingPatchesNotice pr={pr} />
       <EncodedMailNotice series={code.newest.series} />
       {code.mergeBase.isClaimed && <ClaimedStartNotice mergeBase={code.mergeBase} />}
-      {stacks && <PrStackBanner stacks={stacks} prId={id} />}
+      {stacks && <PrStackBanner stacks={stacks} prId={id} standsAlone={standsAlone} />}
       {page.isForeign && <ForeignItemBanner item={pr} itemLabel={isPatch ? "patch" : "pull request"} />}
       <OwnCommitLinks code={code} prBasePath={prBasePath}>
         {tab === "commits" && commitId !== undefined ? (
@@ -126,7 +124,6 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
             ) : (
               <ConversationTab
                 {...shared}
-                openStackParent={openStackParent}
                 mergeRun={mergeRun}
                 isNewVersion={reading.isOld}
                 page={page}
@@ -139,7 +136,9 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
       </OwnCommitLinks>
       {reading.isOld && (
         <NewVersionNotice
-          pubkey={revisions.at(-1)?.pubkey ?? pr.pubkey}
+          pushedBy={
+            reading.version.id === code.newest.id ? undefined : (revisions.at(-1)?.pubkey ?? pr.pubkey)
+          }
           filesPath={`${prBasePath}/files`}
           onShow={reading.showNewest}
           onDismiss={tab === "files" ? undefined : reading.showNewest}

@@ -1,8 +1,6 @@
 import { useMemo } from "react";
 import type { CommitRange } from "@/diff/commit-diff";
 import type { PatchEvent } from "@/events/items/patch-event";
-import type { StackItem } from "@/events/threads/pull-request-stacks";
-import type { MergeBases } from "@/git/commit-graph";
 import type { GitRead } from "@/git/pool/use-git-read";
 import { hasGitServers, type RepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import { usePatchChangedFiles } from "@/patches/commits/use-patch-changed-files";
@@ -20,6 +18,8 @@ export interface PrVersion {
   readonly id: string | undefined;
   /** Of a pull request; undefined while nobody knows where it was branched off. */
   readonly range: CommitRange | undefined;
+  /** So many commits are in it, as history tells. */
+  readonly ownCount: number | undefined;
   /** The patches of a series, without its cover letter; empty for a pull request. */
   readonly series: readonly PatchEvent[];
 }
@@ -51,7 +51,7 @@ export function seriesOf(revision: PrRevision | undefined): readonly PatchEvent[
   return revision?.type === "patch-set" ? revision.patches.filter(({ isCoverLetter }) => !isCoverLetter) : [];
 }
 
-function useNewestVersion(pr: PrItem, bases: MergeBases | undefined): PrVersion {
+function useNewestVersion(pr: PrItem, { bases, ownCount }: MergeBase): PrVersion {
   const isPatch = pr.itemType === "patch";
   const { commitId: tipCommitId, cloneUrls } = pr.tip;
   const series = seriesOf(pr.revisions.at(-1));
@@ -59,21 +59,17 @@ function useNewestVersion(pr: PrItem, bases: MergeBases | undefined): PrVersion 
   const urlList = cloneUrls.join("\n");
   // biome-ignore lint/correctness/useExhaustiveDependencies: the id names the patches
   return useMemo((): PrVersion => {
-    if (isPatch || !tipCommitId || !bases) return { id, range: undefined, series };
+    if (isPatch || !tipCommitId || !bases) return { id, range: undefined, ownCount, series };
     const fallbackUrls = urlList.split("\n").filter(Boolean);
-    return { id, range: { tipCommitId, bases, fallbackUrls }, series };
-  }, [id, isPatch, tipCommitId, bases, urlList]);
+    return { id, range: { tipCommitId, bases, fallbackUrls }, ownCount, series };
+  }, [id, isPatch, tipCommitId, bases, ownCount, urlList]);
 }
 
-export function usePrCode(
-  pr: PrItem,
-  openStackParent: StackItem | null | undefined,
-  mergeAttempt: MergeAttempt | undefined,
-): PrCode {
+export function usePrCode(pr: PrItem, mergeAttempt: MergeAttempt | undefined): PrCode {
   const { pool } = useRepoContext().git;
   const target = useTargetBranch(pr.targetBranch, mergeAttempt);
-  const mergeBase = useMergeBase(pr, target.targetBranchHead, openStackParent);
-  const newest = useNewestVersion(pr, mergeBase.bases);
+  const mergeBase = useMergeBase(pr, target.targetBranchHead);
+  const newest = useNewestVersion(pr, mergeBase);
   const commits = usePrCommits(pool, newest.range);
   const changes = usePrFileChanges(pool, commits.state.status === "reading" ? undefined : newest.range);
   const isPatch = pr.itemType === "patch";

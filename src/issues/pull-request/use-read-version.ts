@@ -1,10 +1,11 @@
 import { useEffect, useState } from "react";
+import type { PrVersion } from "./use-pr-code";
 
 /** For so long a page may learn of versions that were there before it was opened. */
 const ARRIVAL_MS = 5_000;
 
-interface ReadVersion<Version> {
-  readonly version: Version;
+interface ReadVersion {
+  readonly version: PrVersion;
   /** A newer one has arrived since. */
   readonly isOld: boolean;
   readonly showNewest: () => void;
@@ -12,15 +13,11 @@ interface ReadVersion<Version> {
 
 /**
  * The version that somebody is reading. One that arrives meanwhile doesn't take its place under their eyes: it waits
- * until they ask for it, or come back to where it is shown. The key names the version; what is known of the same one may
- * still grow.
+ * until they ask for it, or come back to where it is shown. What is known of the same one may still grow, but not its
+ * commits: those of a pull request that it stood on belong to it once that one is closed, and nobody has read them here.
  */
-export function useReadVersion<Version>(
-  newest: Version,
-  key: string | undefined,
-  isShown: boolean,
-): ReadVersion<Version> {
-  const isKnown = key !== undefined;
+export function useReadVersion(newest: PrVersion, isShown: boolean): ReadVersion {
+  const isKnown = newest.id !== undefined;
   const [isReading, setIsReading] = useState(false);
   useEffect(() => {
     if (!isKnown) return;
@@ -28,17 +25,20 @@ export function useReadVersion<Version>(
     return () => clearTimeout(timer);
   }, [isKnown]);
 
-  const [read, setRead] = useState({ key, version: newest });
+  const [read, setRead] = useState(newest);
   const [wasShown, setWasShown] = useState(isShown);
   if (isShown !== wasShown) {
     setWasShown(isShown);
-    if (isShown) setRead({ key, version: newest });
+    if (isShown) setRead(newest);
   }
-  const isOld = isReading && read.key !== key;
-  if (!isOld && (read.key !== key || read.version !== newest)) setRead({ key, version: newest });
-  return {
-    version: isOld ? read.version : newest,
-    isOld,
-    showNewest: () => setRead({ key, version: newest }),
-  };
+  const isOld = isReading && (read.id !== newest.id || bringsMore(newest, read));
+  if (!isOld && read !== newest) setRead(newest);
+  return { version: isOld ? read : newest, isOld, showNewest: () => setRead(newest) };
+}
+
+/** Whether more commits belong to it than when it was read. */
+function bringsMore(newest: PrVersion, read: PrVersion): boolean {
+  if (newest.ownCount === undefined || !read.range) return false;
+  if (read.ownCount !== undefined) return newest.ownCount > read.ownCount;
+  return newest.range?.bases.join() !== read.range.bases.join();
 }

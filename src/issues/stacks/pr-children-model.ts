@@ -27,8 +27,8 @@ export function prChildrenModel(
     store.timeline({ kinds: [PR_KIND, PR_UPDATE_KIND], "#a": [...coordinates] }).pipe(
       calmly(CHANGES_GATHERED_MS),
       map((events) => {
-        const stacks = buildPrStackMap(events, events, events, coordinates, judge);
-        const mergeBases = getPrMergeBases(events, events, coordinates, judge);
+        const stacks = buildPrStackMap(events, coordinates, judge);
+        const mergeBases = getPrMergeBases(events, coordinates, judge);
         const checks = events.flatMap((event) => {
           const mergeBase = stacks.has(event.id) && mergeBases.get(event.id);
           return mergeBase ? { childId: event.id, mergeBase, targetBranch: getPrTargetBranch(event) } : [];

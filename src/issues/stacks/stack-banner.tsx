@@ -12,8 +12,20 @@ import { Name, nameText } from "@/ui/name";
 import { type ShownStack, shownStack } from "./shown-stack";
 
 /** Where a pull request stands among those that build on one another; nothing for one that stands alone. */
-export function PrStackBanner({ stacks, prId }: { stacks: PrStackMap; prId: string }) {
-  const stack = useMemo(() => shownStack(stacks, prId), [stacks, prId]);
+export function PrStackBanner({
+  stacks,
+  prId,
+  standsAlone,
+}: {
+  stacks: PrStackMap;
+  prId: string;
+  /** History tells that it brings no commits of others, whatever it seemed to stand on. */
+  standsAlone: boolean;
+}) {
+  const stack = useMemo(() => {
+    const known = standsAlone ? new Map([...stacks].filter(([id]) => id !== prId)) : stacks;
+    return shownStack(known, prId);
+  }, [stacks, prId, standsAlone]);
   if (!stack) return null;
   const { title, caption, isDoubtful, members } = stack;
   const Icon = isDoubtful ? TriangleAlert : Layers;

@@ -1,7 +1,6 @@
 import { CircleCheck, LoaderCircle, RotateCw } from "lucide-react";
 import { Fragment, type ReactNode } from "react";
 import type { PatchEvent } from "@/events/items/patch-event";
-import type { StackItem } from "@/events/threads/pull-request-stacks";
 import { commitOn } from "@/git/pool/clone-url-tracker";
 import { type RepositoryGitPool, usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
@@ -20,6 +19,7 @@ import type { TargetBranchInfo } from "../model/use-target-branch";
 import { ApplyToTipButton, BlockedMergeButton, MarkMergedButton, MergeButton } from "./merge-buttons";
 import {
   ApplyOnlyNotice,
+  ClosedBelowNotice,
   ConflictList,
   DetectedMergeNotice,
   FailureBox,
@@ -48,8 +48,6 @@ interface BrowserMergePanelProps {
   patches: readonly PatchEvent[];
   target: TargetBranchInfo;
   mergeBase: MergeBase;
-  /** The pull request that has to land first: null when there is none, undefined while it can't be known. */
-  openStackParent: StackItem | null | undefined;
   /** The page still reads from git: what a merge may need later can wait. */
   isPageBusy: boolean;
   /** It has come while the page was read. */
@@ -63,7 +61,6 @@ export function BrowserMergePanel({
   patches,
   target,
   mergeBase,
-  openStackParent,
   isPageBusy,
   isNewVersion,
   mergeRun,
@@ -72,6 +69,7 @@ export function BrowserMergePanel({
   const { repoState } = useRepoState();
   const isPoolBusy = usePoolStatePart(git, ({ loading, pulling }) => loading || pulling);
   const { targetBranchName: branch = "main", targetIsDefaultBranch, unmovedBranch } = target;
+  const { openStackParent, closedBelow } = mergeBase;
   const kind = pr.itemType === "pr" ? "PR" : "patch";
 
   const operations = useMergeOperations(
@@ -111,7 +109,7 @@ export function BrowserMergePanel({
   });
   const movesBranch = controls.includes("merge") || controls.includes("apply-to-tip");
 
-  const unseen = { signsOthers: unsigned !== undefined, isNewVersion };
+  const unseen = { signsOthers: unsigned !== undefined, isNewVersion, closedBelow };
 
   const copy = useCopyWithRecovery();
   const localCommand = `tavrel merge ${pr.id.slice(0, 8)} && git push`;
@@ -210,7 +208,10 @@ export function BrowserMergePanel({
           </div>
         )}
       </div>
-      {isIdle && !detected && mismatch && openStackParent !== undefined && (
+      {isIdle && !detected && !openStackParent && closedBelow.length > 0 && (
+        <ClosedBelowNotice closed={closedBelow} />
+      )}
+      {isIdle && !detected && mismatch && openStackParent !== undefined && closedBelow.length === 0 && (
         <MergeBaseNotice
           mismatch={mismatch}
           openStackParent={openStackParent}

@@ -1,5 +1,6 @@
 import { GitMerge } from "lucide-react";
 import type { ReactNode } from "react";
+import type { StackItem } from "@/events/threads/pull-request-stacks";
 import {
   AlertDialog,
   AlertDialogAction,
@@ -13,7 +14,7 @@ import {
 } from "@/ui/controls/alert-dialog";
 import { Button } from "@/ui/controls/button";
 import type { FoundMergeCommit } from "../merge/find-merge-commit";
-import { MergeCommitLine } from "./merge-notices";
+import { ClosedBelowText, MergeCommitLine } from "./merge-notices";
 import { Code, countCommits, type MergedKind } from "./merge-status";
 
 interface MergeButtonProps {
@@ -28,18 +29,30 @@ interface UnseenCommits {
   signsOthers: boolean;
   /** A newer version has come while the page was read. */
   isNewVersion: boolean;
+  /** Pull requests that were closed, and whose commits come along. */
+  closedBelow: readonly StackItem[];
 }
 
 interface MoveButtonProps extends MergeButtonProps {
   unseen: UnseenCommits;
 }
 
-function UnseenWarnings({ signsOthers, isNewVersion, branch }: UnseenCommits & { branch: string }) {
+function UnseenWarnings({
+  signsOthers,
+  isNewVersion,
+  closedBelow,
+  branch,
+}: UnseenCommits & { branch: string }) {
   return (
     <>
       {isNewVersion && (
         <p className="text-warning">
           New commits came while you were reading. This includes them: look at them first.
+        </p>
+      )}
+      {closedBelow.length > 0 && (
+        <p className="text-warning">
+          <ClosedBelowText closed={closedBelow} />
         </p>
       )}
       {signsOthers && (

@@ -1,5 +1,5 @@
 import { Copy } from "lucide-react";
-import type { ReactNode } from "react";
+import { Fragment, type ReactNode } from "react";
 import { Link } from "react-router";
 import type { MergeConflict } from "@/diff/merging/merge-failure";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -89,6 +89,31 @@ export function MergeBaseNotice({
       </p>
       <p>This merge uses the computed base, so no commits will be orphaned.</p>
     </Notice>
+  );
+}
+
+/** Nobody else lands these commits: they may never have been looked at, or were refused. */
+export function ClosedBelowNotice({ closed }: { closed: readonly StackItem[] }) {
+  return (
+    <Notice look="warning">
+      <p>
+        <ClosedBelowText closed={closed} />
+      </p>
+    </Notice>
+  );
+}
+
+export function ClosedBelowText({ closed }: { closed: readonly StackItem[] }) {
+  return (
+    <>
+      This also merges the commits of {closed.length === 1 ? "a closed PR" : "closed PRs"}:{" "}
+      {closed.map(({ rootId, subject }, i) => (
+        <Fragment key={rootId}>
+          {i > 0 && ", "}“{nameText(subject)}”
+        </Fragment>
+      ))}
+      .
+    </>
   );
 }
 

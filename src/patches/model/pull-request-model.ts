@@ -7,23 +7,23 @@ import { getPrTargetBranch } from "@/events/items/item-readers";
 import { collectCloneUrls, isPatchEvent, type PatchEvent, patchEvent } from "@/events/items/patch-event";
 import { buildPatchRevisions, type PatchRevisionChain } from "@/events/items/patch-revisions";
 import { type MissingPatches, missingPatches } from "@/events/items/patch-series-gaps";
-import { prTipCommit, pullRequestVersions } from "@/events/items/pull-request-versions";
-import { listedTagValues, tagValue } from "@/events/tag-values";
+import {
+  codeOfVersion,
+  newestCode,
+  type ProposedCode,
+  pullRequestVersions,
+} from "@/events/items/pull-request-versions";
 import { compareEventsByTime } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 import { buildItemDetail, type ItemDetail } from "@/repo/items/item-detail";
 import { judgingKey } from "@/repo/items/item-repository";
 import { watchItem } from "@/repo/items/watch-item";
 
-interface Revision {
+interface Revision extends ProposedCode {
   /** In unix seconds. */
   readonly createdAt: number;
   readonly pubkey: string;
   readonly events: readonly NostrEvent[];
-  /** What its author says; so is the merge base. */
-  readonly tipCommitId: string | undefined;
-  readonly mergeBase: string | undefined;
-  readonly cloneUrls: readonly string[];
   /** A later one took its place. */
   readonly superseded: boolean;
 }
@@ -145,24 +145,16 @@ function patchSetRevision(version: PatchRevisionChain, superseded: boolean): Pat
   };
 }
 
-function tipOf(revision: PrRevision | undefined): PrTip {
-  const { tipCommitId, mergeBase, cloneUrls = [] } = revision ?? {};
+function tipOf(code: ProposedCode | undefined): PrTip {
+  const { tipCommitId, mergeBase, cloneUrls = [] } = code ?? {};
   return { commitId: tipCommitId, explicitMergeBase: mergeBase, cloneUrls };
 }
 
 function prVersions(root: NostrEvent, updates: readonly NostrEvent[], judge: Judge): Versions {
-  const versions = pullRequestVersions(root, updates, judge).map((version, i, { length }) =>
-    prUpdateRevision(version, i < length - 1),
-  );
-  const [first, ...revisions] = versions;
-  // An update may leave out what has stayed the same.
-  const newest = versions.findLast(({ tipCommitId }) => tipCommitId);
-  const tip = {
-    commitId: newest?.tipCommitId,
-    explicitMergeBase: versions.findLast(({ mergeBase }) => mergeBase)?.mergeBase,
-    cloneUrls: unique([first, newest, revisions.at(-1)].flatMap((version) => version?.cloneUrls ?? [])),
-  };
-  return { revisions, tip };
+  const versions = pullRequestVersions(root, updates, judge);
+  const [, ...later] = versions;
+  const revisions = later.map((update, i) => prUpdateRevision(update, i < later.length - 1));
+  return { revisions, tip: tipOf(newestCode(versions)) };
 }
 
 function prUpdateRevision(event: NostrEvent, superseded: boolean): PrUpdateRevision {
@@ -171,9 +163,7 @@ function prUpdateRevision(event: NostrEvent, superseded: boolean): PrUpdateRevis
     createdAt: event.created_at,
     pubkey: event.pubkey,
     events: [event],
-    tipCommitId: prTipCommit(event),
-    mergeBase: tagValue(event, "merge-base")?.toLowerCase() || undefined,
-    cloneUrls: unique(listedTagValues(event, "clone")),
+    ...codeOfVersion(event),
     superseded,
     updateEvent: event,
   };

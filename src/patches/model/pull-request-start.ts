@@ -20,6 +20,8 @@ export type PullRequestStart =
   | {
       readonly isMerged: false;
       readonly bases: MergeBases;
+      /** What a merge would bring, newest first. */
+      readonly commits: readonly GitCommit[];
       /** What its target has gained since, in commits. */
       readonly behindCount: number;
       /** What very long histories leave in doubt is good enough to be shown, but not to be merged. */
@@ -60,10 +62,10 @@ export async function findPullRequestStart(
   for (let target: string | undefined = targetHead; target !== undefined; ) {
     const comparison = await compareCommits(pool, target, tip, options);
     if (typeof comparison === "string") return explainNoAnswer(comparison);
-    const { mergeBases: bases, baseOnlyCommits, isCertain } = comparison;
+    const { mergeBases: bases, baseOnlyCommits, headOnlyCommits: commits, isCertain } = comparison;
     if (bases[0] !== tip) {
       return target === targetHead
-        ? { isMerged: false, bases, behindCount: baseOnlyCommits.length, isCertain }
+        ? { isMerged: false, bases, commits, behindCount: baseOnlyCommits.length, isCertain }
         : { isMerged: true, bases, landing };
     }
     landing ??= findLanding(tip, target, [comparison.headCommit, ...baseOnlyCommits]);

@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { judgeOfCode } from "@/events/authority/who-may-change-items";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
 import type { MergeBases } from "@/git/commit-graph";
 import { isConcluded } from "@/git/pool/pool-state";
@@ -8,14 +9,27 @@ import { useRepoContext } from "@/repo/repo-context";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 import type { PrItem } from "./pull-request-model";
 import { findPullRequestStart, type PullRequestStart } from "./pull-request-start";
+import {
+  type CommitsToLand,
+  commitsAbove,
+  findPullRequestsBelow,
+  type PullRequestsBelow,
+} from "./pull-requests-below";
+import { useNamedTips } from "./use-named-tips";
 
 export interface MergeBase {
   /** What a pull request is shown against. */
   readonly bases: MergeBases | undefined;
+  /** So many commits are its own; undefined until history has told. */
+  readonly ownCount: number | undefined;
   /** Only its author says so, who may leave out commits: history hasn't told yet. */
   readonly isClaimed: boolean;
   /** Where it began, as history tells. */
   readonly start: GitRead<PullRequestStart>;
+  /** The pull request that has to land first: null when there is none, undefined while it can't be known. */
+  readonly openStackParent: StackItem | null | undefined;
+  /** Closed ones whose commits it would bring along. */
+  readonly closedBelow: readonly StackItem[];
   /** What the target has gained since, in commits; undefined while only its author tells where it began. */
   readonly behindCount: number | undefined;
   readonly computing: boolean;
@@ -27,16 +41,11 @@ export interface MergeBase {
  * claim would hide commits from those who review it. Only what stands on another open pull request is shown without
  * the commits of that one, which is reviewed by itself and has to land first.
  */
-export function useMergeBase(
-  { itemType, tip }: Pick<PrItem, "itemType" | "tip">,
-  targetHead: string | undefined,
-  openStackParent: StackItem | null | undefined,
-): MergeBase {
+export function useMergeBase(pr: PrItem, targetHead: string | undefined): MergeBase {
   const { git } = useRepoContext();
   const isOver = usePoolStatePart(git, isConcluded);
-  const { commitId, explicitMergeBase: claim, cloneUrls } = tip;
-  const isClaimEnough = claim !== undefined && openStackParent !== null;
-  const isWanted = itemType === "pr" && commitId !== undefined;
+  const { commitId, explicitMergeBase: claim, cloneUrls } = pr.tip;
+  const isWanted = pr.itemType === "pr" && commitId !== undefined;
   const canRead = targetHead !== undefined || isOver;
   const { state, recovery } = useGitRead(
     git.pool,
@@ -51,18 +60,51 @@ export function useMergeBase(
       },
     },
   );
-  const found = isWanted && state.status === "read" && !isClaimEnough ? state.value.start : undefined;
-  const claimed = useMemo((): MergeBases | undefined => (claim ? [claim] : undefined), [claim]);
-  const bases = found?.bases ?? claimed;
+  const found = isWanted && state.status === "read" ? state.value.start : undefined;
+  const toLand = found?.isMerged === false ? found : undefined;
+  const below = usePullRequestsBelow(pr, toLand);
+  const own = below?.own ?? (toLand && shownMeanwhile(toLand, claim));
+  const bases = useSameBases(own?.bases ?? found?.bases ?? (claim ? [claim] : undefined));
   const isReading = state.status === "reading" && hasGitServers(git);
   return {
     bases,
-    isClaimed: isWanted && bases !== undefined && !found && !openStackParent,
+    ownCount: own?.commits.length,
+    isClaimed: isWanted && bases !== undefined && !found,
     start: startOf(state, targetHead),
-    behindCount: found?.isMerged === false ? found.behindCount : undefined,
+    openStackParent: isWanted && (toLand || isReading) ? below?.open : null,
+    closedBelow: below?.closed ?? [],
+    behindCount: toLand?.behindCount,
     computing: isWanted && !bases && isReading,
     recovery,
   };
+}
+
+/** It may stand on another pull request, of which nothing is known yet. */
+function shownMeanwhile(toLand: CommitsToLand, claim: string | undefined): CommitsToLand {
+  const isAmong = toLand.commits.some(({ hash }) => hash === claim);
+  return claim && isAmong ? commitsAbove(claim, toLand) : toLand;
+}
+
+/** The same list as long as it names the same commits: all that is read of them hangs on it. */
+function useSameBases(bases: MergeBases | undefined): MergeBases | undefined {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the text names them
+  return useMemo(() => bases, [bases?.join()]);
+}
+
+/** Undefined until it is known which other pull requests there are. */
+function usePullRequestsBelow(pr: PrItem, toLand: CommitsToLand | undefined): PullRequestsBelow | undefined {
+  const { repo } = useRepoContext();
+  const named = useNamedTips(useMemo(() => toLand?.commits.map(({ hash }) => hash), [toLand]));
+  const { event, tip } = pr;
+  const { commitId, explicitMergeBase } = tip;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the tip is another object with each answer to the item
+  return useMemo(
+    () =>
+      toLand &&
+      named &&
+      findPullRequestsBelow({ event, tip }, toLand, named.tips, named.prs, judgeOfCode(repo)),
+    [event, commitId, explicitMergeBase, toLand, named, repo],
+  );
 }
 
 /** What was found for an earlier commit of the target is still shown, but says nothing of a merge. */

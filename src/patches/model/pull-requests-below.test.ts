@@ -1,0 +1,91 @@
+import { expect, test } from "vitest";
+import { A, announcement, B, C, D, repositoryOf } from "@/events/authority/test-announcements";
+import { judgeOfCode } from "@/events/authority/who-may-change-items";
+import { PR_KIND } from "@/events/event-kinds";
+import type { StatusName } from "@/events/items/status-event";
+import { sampleEvent } from "@/events/sample-event";
+import { sampleId, samplePool } from "@/git/pool/sample-pool";
+import { findPullRequestStart } from "./pull-request-start";
+import { findPullRequestsBelow } from "./pull-requests-below";
+
+const [maintainer, author, colleague, stranger] = [A, B, C, D];
+const judge = judgeOfCode(repositoryOf(maintainer, announcement(maintainer, "M A")));
+const pool = samplePool("m1", "m2: m1", "f1: m1", "f2: f1", "t1: f2", "t2: t1 m2", "t3: t2", "m3: m2");
+
+type Other = [name: string, by: string, commit: string, status?: StatusName];
+
+/** What stands below the author's own pull request, the commit "t3", and with which commits that begins. */
+async function look(claim: string | undefined, others: readonly Other[]): Promise<string> {
+  const tip = { commitId: sampleId("t3"), explicitMergeBase: claim && sampleId(claim), cloneUrls: [] };
+  const branch = { tip: tip.commitId, targetHead: sampleId("m3"), cloneUrls: [] };
+  const toLand = await findPullRequestStart(pool, branch, new AbortController().signal);
+  if (toLand?.isMerged !== false) throw new Error("nothing to land");
+  const own = sampleEvent({ kind: PR_KIND, pubkey: author });
+  const named = others.map(([name, pubkey, commit, status = "open"], at) => {
+    const pr = name === "own" ? own : sampleEvent({ kind: PR_KIND, pubkey });
+    const known = { id: pr.id, status, currentSubject: name, originalSubject: "" };
+    return { tip: { pr, commitId: sampleId(commit), at }, known };
+  });
+  const prs = new Map(named.map(({ known }) => [known.id, known]));
+  const tips = named.map((one) => one.tip);
+  const found = findPullRequestsBelow({ event: own, tip }, toLand, tips, prs, judge);
+  const closed = found.closed.map(({ subject }) => `${subject} closed, `).join("");
+  const open = found.open ? `${found.open.subject} open, ` : "";
+  const names = (ids: readonly string[]) => ids.map((id) => Buffer.from(id, "hex").toString().slice(0, 2));
+  const commits = names(found.own.commits.map(({ hash }) => hash));
+  return `${closed}${open}${names(found.own.bases)}..${commits.sort()}`;
+}
+
+const ALONE = "m2..f1,f2,t1,t2,t3";
+const ON_F2 = "f2,m2..t1,t2,t3";
+
+test.each<[string, string | undefined, Other[], string]>([
+  ["nothing", "m1", [], ALONE],
+  ["the author's own one, whatever they claim", "m2", [["below", author, "f2"]], `below open, ${ON_F2}`],
+  ["a maintainer's draft", undefined, [["below", maintainer, "f2", "draft"]], `below open, ${ON_F2}`],
+  ["somebody else's, as the author says", "f2", [["below", colleague, "f2"]], `below open, ${ON_F2}`],
+  ["one that claims the author's commit", "m1", [["trick", stranger, "t1"]], ALONE],
+  ["one with the very same commit", "m1", [["same", author, "t3"]], ALONE],
+  ["a merged one of which older commits are left", "f2", [["below", colleague, "f2", "resolved"]], ALONE],
+  ["a closed one", "f2", [["below", author, "f2", "closed"]], `below closed, ${ALONE}`],
+  [
+    "a closed one between it and an open one",
+    "f2",
+    [
+      ["first", author, "f1"],
+      ["second", author, "f2", "closed"],
+    ],
+    "second closed, first open, f1,m2..f2,t1,t2,t3",
+  ],
+  [
+    "an open one, though strangers with slow clocks seem to have named its commit before",
+    "f2",
+    [
+      ["closed trick", stranger, "f2", "closed"],
+      ["open trick", stranger, "f2"],
+      ["below", author, "f2"],
+    ],
+    `below open, ${ON_F2}`,
+  ],
+  [
+    "a closed one, and a stranger's copy of it that is open",
+    "f2",
+    [
+      ["below", colleague, "f2", "closed"],
+      ["trick", stranger, "f2"],
+    ],
+    `below closed, ${ALONE}`,
+  ],
+  [
+    "closed ones with commits that it had later, or already",
+    undefined,
+    [
+      ["below", colleague, "f2", "closed"],
+      ["own", author, "t2"],
+      ["trick", stranger, "t1", "closed"],
+    ],
+    `below closed, ${ALONE}`,
+  ],
+])("a pull request stands on %s", async (_, claim, others, expected) => {
+  expect(await look(claim, others)).toBe(expected);
+});
