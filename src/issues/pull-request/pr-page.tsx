@@ -81,7 +81,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
   const { basePath, prBasePath = `${basePath}/prs/${id}` } = useRepoContext();
   const { pathname } = useLocation();
   const stacks = useInferredStacks();
-  const mergeRun = useMergeRun();
+  const mergeRun = useMergeRun(pr.status);
   const code = usePrCode(pr, mergeRun.attempt);
   const page = useItemPage(pr);
   const tab = prTabFromPath(pathname);
