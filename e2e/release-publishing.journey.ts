@@ -208,6 +208,15 @@ export const journeys: Journeys = {
     assert.equal(await dialog.getByText("Uploaded to Blossom").count(), 1);
     await dialog.locator("input[type=file]").setInputFiles([file("manual.txt"), file("notes.txt")]);
     await eventually(async () => assert.equal(await dialog.getByText("Uploaded to Blossom").count(), 3));
+    for (const server of world.blossomServers) server.blobs.clear();
+    await dialog.getByRole("button", { name: "Publish release" }).click();
+    await dialog.getByText("Add the files again that no media server has.").waitFor();
+    await dialog.locator("input[type=file]").setInputFiles(file("hedgerow.zip"));
+    for (const name of ["manual.txt", "notes.txt"]) {
+      const row = dialog.getByRole("listitem").filter({ hasText: name });
+      await row.getByRole("button", { name: "Retry", exact: true }).click();
+    }
+    await eventually(async () => assert.equal(await dialog.getByText("Uploaded to Blossom").count(), 3));
     await notes.getByRole("button", { name: "Details of notes.txt" }).click();
     assert.equal(await notes.getByLabel("Variant").inputValue(), "offline");
     await dialog.getByRole("button", { name: "Publish release" }).click();

@@ -102,7 +102,18 @@ export const journeys: Journeys = {
     assert(first);
     first.conduct.stalls = true;
     assert.equal(await hashOfDownload(page, partly), hash);
+    first.conduct.neverEnds = true; // it is given up for the next one
     first.conduct.stalls = false;
+    assert.equal(await hashOfDownload(page, partly), hash);
+    first.conduct.neverEnds = false;
+
+    for (const server of world.blossomServers) server.conduct.stalls = true;
+    await page.getByRole("link", { name: `Download ${good}` }).click();
+    await page.getByText("Downloading…").waitFor();
+    await expectAccessible(page);
+    await page.getByRole("link", { name: `Stop downloading ${good}` }).click();
+    await page.getByRole("link", { name: `Download ${good}` }).waitFor();
+    for (const server of world.blossomServers) server.conduct.stalls = false;
 
     for (const server of world.blossomServers) server.blobs.set(await shownHash(page, forged), other);
     await page.getByRole("link", { name: `Download ${forged}` }).click();

@@ -18,6 +18,8 @@ export interface BlossomConduct {
   stalls: boolean;
   /** Drops the connection halfway through each download. */
   breaksOff: boolean;
+  /** Goes on sending after the end of each download. */
+  neverEnds: boolean;
   /** Refuses uploads for this reason. */
   refuses?: string;
   /** Describes what it stored by the hash of something else. */
@@ -48,7 +50,13 @@ function problemWith(request: IncomingMessage, hash: string): string | undefined
 /** A media server that keeps files under their hash. */
 export class BlossomServer implements Host {
   down = false;
-  readonly conduct: BlossomConduct = { delay: 0, stalls: false, breaksOff: false, namesWrongHash: false };
+  readonly conduct: BlossomConduct = {
+    delay: 0,
+    stalls: false,
+    breaksOff: false,
+    neverEnds: false,
+    namesWrongHash: false,
+  };
   readonly blobs = new Map<string, Blob>();
 
   /** The origin is its own address, such as "https://blossom.example". */
@@ -82,6 +90,11 @@ export class BlossomServer implements Host {
     if (this.conduct.breaksOff) {
       response.writeHead(200, { "content-length": blob.bytes.length });
       return void response.write(blob.bytes.subarray(0, blob.bytes.length / 2), () => response.destroy());
+    }
+    if (this.conduct.neverEnds) {
+      response.write(blob.bytes);
+      const more = setInterval(() => response.write("more"), 10);
+      return void response.on("close", () => clearInterval(more));
     }
     answer(response, 200, blob.bytes, {
       "content-type": blob.type,

@@ -22,10 +22,16 @@ describe("authorization of requests", () => {
   it.each([
     [40_000, 60],
     [300_000_000, 6060],
-  ])("lets a file of %i bytes be sent for %i seconds", (size, seconds) => {
-    const { created_at, tags } = blossomAuthorization("Upload", "ab".repeat(32), size);
-    expect(tags).toContainEqual(["expiration", String(created_at + seconds)]);
-  });
+  ])(
+    "lets a file of %i bytes be sent for %i seconds, with clocks up to 15 minutes apart",
+    (size, seconds) => {
+      const { created_at, tags } = blossomAuthorization("Upload", "ab".repeat(32), size);
+      const expiration = Number(tags.find(([name]) => name === "expiration")?.[1]);
+      const now = Date.now() / 1000;
+      expect(created_at).toBeLessThanOrEqual(now - 15 * 60);
+      expect(expiration).toBeGreaterThan(now + seconds + 15 * 60 - 5);
+    },
+  );
 
   it("accepts only what was asked of the signer", () => {
     const asked = httpAuthorization(url);

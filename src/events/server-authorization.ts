@@ -1,5 +1,5 @@
 import type { EventTemplate, NostrEvent } from "applesauce-core/helpers/event";
-import { unixNow } from "@/lib/newest-first";
+import { MOST_CLOCK_LEAD_SECONDS, unixNow } from "@/lib/newest-first";
 import { verifyEventCopy } from "./verify-event-copy";
 
 const HTTP_AUTHORIZATION_KIND = 27235;
@@ -9,7 +9,10 @@ const LIFETIME_SECONDS = 60;
 /** Servers may look at the permission again once they have the whole file, over a connection as slow as this. */
 const SLOWEST_BYTES_PER_SECOND = 50_000;
 
-/** What a signer puts its name to so that a media server takes a file, or copies it from another server. */
+/**
+ * What a signer puts its name to so that a media server takes a file, or copies it from another server. The server goes by
+ * its own clock: the permission holds for as long before and after as clocks may be apart.
+ */
 export function blossomAuthorization(purpose: string, sha256: string, size?: number): EventTemplate {
   const now = unixNow();
   const sendingSeconds = Math.floor((size ?? 0) / SLOWEST_BYTES_PER_SECOND);
@@ -18,8 +21,9 @@ export function blossomAuthorization(purpose: string, sha256: string, size?: num
     ["x", sha256],
   ];
   if (size !== undefined) tags.push(["size", String(size)]);
-  tags.push(["expiration", String(now + LIFETIME_SECONDS + sendingSeconds)]);
-  return { kind: BLOSSOM_AUTHORIZATION_KIND, created_at: now, tags, content: purpose };
+  tags.push(["expiration", String(now + LIFETIME_SECONDS + sendingSeconds + MOST_CLOCK_LEAD_SECONDS)]);
+  const created_at = now - MOST_CLOCK_LEAD_SECONDS;
+  return { kind: BLOSSOM_AUTHORIZATION_KIND, created_at, tags, content: purpose };
 }
 
 /** What a member signs to read from, and push to, one private git repository. */

@@ -61,7 +61,7 @@ export function unixNow(): number {
 }
 
 /** Clocks are apart by some minutes at most. */
-const MOST_CLOCK_LEAD_SECONDS = 15 * 60;
+export const MOST_CLOCK_LEAD_SECONDS = 15 * 60;
 
 /**
  * Whether an event claims a time that no clock shows yet. It must not count until then: nobody could overrule it with

@@ -13,8 +13,8 @@ const tell = (message: FileWorkerMessage) => self.postMessage(message);
 
 async function readAndHash(
   body: ReadableStream<Uint8Array<ArrayBuffer>>,
-  onPiece: () => void,
-): Promise<{ hash: string; content: Blob }> {
+  { size = Number.POSITIVE_INFINITY, onPiece }: { size: number | undefined; onPiece: () => void },
+): Promise<{ hash: string; content: Blob } | "too-long"> {
   const reader = body.getReader();
   const hasher = sha256.create();
   const pieces: Blob[] = [];
@@ -27,6 +27,7 @@ async function readAndHash(
     chunks.push(next.value);
     inMemory += next.value.length;
     received += next.value.length;
+    if (received > size) return "too-long";
     if (inMemory < PIECE_BYTES) continue;
     pieces.push(new Blob(chunks));
     chunks = [];
@@ -36,8 +37,8 @@ async function readAndHash(
   return { hash: bytesToHex(hasher.digest()), content: new Blob([...pieces, ...chunks]) };
 }
 
-async function fetchFrom(addresses: readonly string[], sha256: string): Promise<FetchedFile> {
-  let failure: Exclude<FetchedFile["status"], "fetched"> = "unreadable";
+async function fetchFrom({ addresses, sha256, size }: FileRequest): Promise<FetchedFile> {
+  let failure: "forged" | "broken-off" | "unreadable" = "unreadable";
   for (const address of addresses) {
     let isReading = false;
     const controller = new AbortController();
@@ -50,9 +51,10 @@ async function fetchFrom(addresses: readonly string[], sha256: string): Promise<
       });
       if (!response.ok || !response.body) continue;
       isReading = true;
-      const { hash, content } = await readAndHash(response.body, silence.heard);
-      if (hash === sha256) return { status: "fetched", content };
+      const file = await readAndHash(response.body, { size, onPiece: silence.heard });
+      if (file !== "too-long" && file.hash === sha256) return { status: "fetched", content: file.content };
       failure = "forged";
+      controller.abort(); // it may go on sending for ever
     } catch {
       // The next one may have it.
       if (isReading && failure !== "forged") failure = "broken-off";
@@ -63,5 +65,4 @@ async function fetchFrom(addresses: readonly string[], sha256: string): Promise<
   return { status: failure };
 }
 
-self.onmessage = async ({ data: { addresses, sha256 } }: MessageEvent<FileRequest>) =>
-  tell(await fetchFrom(addresses, sha256));
+self.onmessage = async ({ data }: MessageEvent<FileRequest>) => tell(await fetchFrom(data));

@@ -4,12 +4,16 @@ export type FetchedFile =
   | { readonly status: "forged" }
   /** Whoever answered stopped halfway. */
   | { readonly status: "broken-off" }
+  /** Whoever asked for it no longer wants it. */
+  | { readonly status: "stopped" }
   /** Nobody has it, or nobody lets a page read it: many servers let only the browser itself do so. */
   | { readonly status: "unreadable" };
 
 export interface FileRequest {
   readonly addresses: readonly string[];
   readonly sha256: string;
+  /** In bytes; undefined where the release doesn't say. */
+  readonly size: number | undefined;
 }
 
 export type FileWorkerMessage = { readonly received: number } | FetchedFile;
@@ -19,8 +23,8 @@ export type FileWorkerMessage = { readonly received: number } | FetchedFile;
  * is read and hashed apart from the page.
  */
 export function fetchReleasedFile(
-  addresses: readonly string[],
-  sha256: string,
+  request: FileRequest,
+  signal: AbortSignal,
   onProgress: (received: number) => void,
 ): Promise<FetchedFile> {
   const worker = new Worker(new URL("./fetch-file-worker.ts", import.meta.url), { type: "module" });
@@ -30,6 +34,7 @@ export function fetchReleasedFile(
       else resolve(data);
     };
     worker.onerror = () => resolve({ status: "unreadable" });
-    worker.postMessage({ addresses, sha256: sha256.toLowerCase() } satisfies FileRequest);
+    signal.addEventListener("abort", () => resolve({ status: "stopped" }));
+    worker.postMessage({ ...request, sha256: request.sha256.toLowerCase() } satisfies FileRequest);
   }).finally(() => worker.terminate());
 }

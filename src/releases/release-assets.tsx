@@ -1,5 +1,5 @@
 import { ChevronRight, Download, LoaderCircle } from "lucide-react";
-import { type MouseEvent, type ReactNode, useState } from "react";
+import { type MouseEvent, type ReactNode, useRef, useState } from "react";
 import type { SoftwareAsset, SoftwareRelease } from "@/events/software/software-records";
 import { formatByteSize } from "@/lib/number-text";
 import { unique } from "@/lib/sets";
@@ -111,7 +111,7 @@ function ReleaseAssetRow({ asset }: { asset: SoftwareAsset }) {
               href={address}
               target="_blank"
               rel="noopener noreferrer"
-              aria-label={`Download ${asset.filename}`}
+              aria-label={`${progress === undefined ? "Download" : "Stop downloading"} ${asset.filename}`}
               onClick={download}
               className="font-medium [overflow-wrap:anywhere] after:absolute after:inset-0 hover:text-accent"
             >
@@ -123,6 +123,11 @@ function ReleaseAssetRow({ asset }: { asset: SoftwareAsset }) {
           <span className="text-sm text-muted tabular-nums">
             {progress === undefined ? formatByteSize(asset.size) : `Downloading… ${progress}`}
           </span>
+          {progress !== undefined && (
+            <span aria-hidden className="text-sm font-medium text-accent">
+              Stop
+            </span>
+          )}
           {unique(asset.platforms).map((platform) => (
             <Badge key={platform} variant="outline">
               {platform}
@@ -147,15 +152,22 @@ const DOWNLOAD_FAILURES = {
   unreadable: "No server lets this page read the file, so its checksum can't be checked here.",
 } as const;
 
-/** A press on the link gives the released file or none. Opened in another way, it is what its server makes of it. */
+/**
+ * A press on the link gives the released file or none, and the next one stops that. Opened in another way, it is what its
+ * server makes of it.
+ */
 function useCheckedDownload(asset: SoftwareAsset, addresses: readonly string[]) {
   const { toast } = useRecoveryToast();
   const [received, setReceived] = useState<number>();
+  const running = useRef<AbortController>(undefined);
 
   async function fetchAndSave(): Promise<void> {
+    const { sha256, size } = asset;
+    running.current = new AbortController();
     setReceived(0);
-    const file = await fetchReleasedFile(addresses, asset.sha256, setReceived);
+    const file = await fetchReleasedFile({ addresses, sha256, size }, running.current.signal, setReceived);
     setReceived(undefined);
+    if (file.status === "stopped") return;
     if (file.status === "fetched") return downloadFile(asset.filename, file.content);
     toast({
       title: `Failed to download ${asset.filename}`,
@@ -183,6 +195,7 @@ function useCheckedDownload(asset: SoftwareAsset, addresses: readonly string[]) 
       if (event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return;
       event.preventDefault();
       if (received === undefined) void fetchAndSave();
+      else running.current?.abort();
     },
   };
 }

@@ -77,7 +77,7 @@ export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
         <NewRelease
           publishing={publishing}
           software={software}
-          gitTags={gitTags ?? []}
+          gitTags={gitTags}
           open={isWriting}
           onOpenChange={setIsWriting}
         />

@@ -22,6 +22,9 @@ export interface ReleaseGitTag {
   readonly commitId: string;
 }
 
+/** The tags of a repository, or why there are none yet: git servers may be slow, or silent. */
+export type KnownGitTags = readonly ReleaseGitTag[] | "reading" | "unread";
+
 /** The tags of commits, the newest version first. Undefined while it is still being read what one of them stands for. */
 export function releaseGitTags(
   refs: GitPoolState["authoritativeRefs"],

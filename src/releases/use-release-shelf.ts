@@ -1,6 +1,8 @@
 import { useEffect, useMemo } from "react";
+import { latestReleaseOf } from "@/events/software/release-selection";
 import { SoftwareApplication, type SoftwareRelease } from "@/events/software/software-records";
 import { type RepositoryGitPool, usePoolStatePart } from "@/git/pool/use-repository-git-pool";
+import { groupBy } from "@/lib/group-by";
 import { toNevent } from "@/links/event-reference";
 import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
 import { type ReleaseGitTag, releaseGitTags } from "./release-versions";
@@ -30,11 +32,8 @@ function useReleaseGitTags(git: RepositoryGitPool): readonly ReleaseGitTag[] | u
 }
 
 function latestReleaseIds(releases: readonly SoftwareRelease[]): Set<string> {
-  const latest = new Map<string, string>();
-  for (const { channel, applicationCoordinate, event } of releases) {
-    if (channel === "main" && !latest.has(applicationCoordinate)) latest.set(applicationCoordinate, event.id);
-  }
-  return new Set(latest.values());
+  const byApplication = groupBy(releases, ({ applicationCoordinate }) => applicationCoordinate);
+  return new Set([...byApplication.values()].flatMap((ofOne) => latestReleaseOf(ofOne)?.event.id ?? []));
 }
 
 export function useReleaseShelf(): ReleaseShelf {

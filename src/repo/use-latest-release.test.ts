@@ -45,5 +45,10 @@ test("the newest main release counts, and only the publisher releases an applica
   eventStore.add(release(ada, "1.0.0", "main", 200));
   await vi.waitFor(() => expect(latest?.latestRelease?.version).toBe("1.0.0"));
   expect(latest?.latestApplication?.name).toBe("Hedge");
+  // Signed by a device whose clock is a year fast: what follows it counts, and until then what was before.
+  const nextYear = Math.floor(Date.now() / 1000) + 31_536_000;
+  eventStore.add(release(ada, "1.2.0", "main", nextYear));
+  eventStore.add(release(ada, "1.3.0", "main", 500));
+  await vi.waitFor(() => expect(latest?.latestRelease?.version).toBe("1.3.0"));
   watching.unsubscribe();
 });

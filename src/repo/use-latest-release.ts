@@ -2,7 +2,11 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import { use$ } from "applesauce-react/hooks/use-$";
 import { EMPTY, from, ignoreElements, map, merge, type Observable, of, switchMap, tap } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { releaseFiltersForApplications, toSoftwareReleases } from "@/events/software/release-selection";
+import {
+  latestReleaseOf,
+  releaseFiltersForApplications,
+  toSoftwareReleases,
+} from "@/events/software/release-selection";
 import type { SoftwareApplication } from "@/events/software/software-records";
 import { calmly } from "@/lib/calmly";
 import { pageDrawn } from "@/lib/page-drawn";
@@ -35,7 +39,12 @@ function watchReleases(
 ): Observable<ReleaseSummary> {
   if (applications.length === 0) return of(NO_RELEASES);
   const newest = releaseFiltersForApplications(applications, 1);
-  const filters: Filter[] = [...newest, ...newest.map((filter) => ({ ...filter, "#c": ["main"] }))];
+  // The newest may be dated ahead, and then the next one counts.
+  const forEverybody = releaseFiltersForApplications(applications, 2).map((filter) => ({
+    ...filter,
+    "#c": ["main"],
+  }));
+  const filters: Filter[] = [...newest, ...forEverybody];
   const publishers = unique(applications.map(({ pubkey }) => pubkey));
   const fromRelays = asksRelays
     ? resilientSubscription(relayPool, watchReleaseRelays(relays, publishers), filters).pipe(
@@ -47,7 +56,7 @@ function watchReleases(
     calmly(CALM_MS),
     map((events): ReleaseSummary => {
       const releases = toSoftwareReleases(events, applications);
-      const latestRelease = releases.find(({ channel }) => channel === "main") ?? releases[0];
+      const latestRelease = latestReleaseOf(releases) ?? releases[0];
       const coordinate = latestRelease?.applicationCoordinate;
       return {
         hasReleases: latestRelease !== undefined,

@@ -1,6 +1,7 @@
 import type { Filter } from "applesauce-core/helpers/filter";
 import type { NostrEvent } from "nostr-tools/pure";
 import { SOFTWARE_RELEASE_KIND } from "@/events/event-kinds";
+import { isDatedAhead } from "@/lib/newest-first";
 import {
   isValidSoftwareApplication,
   isValidSoftwareAsset,
@@ -38,6 +39,15 @@ export function toSoftwareReleases(
     .map((event) => new SoftwareRelease(event))
     .filter((release) => publishers.get(release.applicationCoordinate) === release.pubkey)
     .sort(({ event: a }, { event: b }) => b.created_at - a.created_at || (a.id < b.id ? 1 : -1));
+}
+
+/**
+ * The latest of these releases, the newest first, that is meant for everybody. One that claims a time that no clock shows
+ * yet is it only where there is no other: none with an honest date could follow it.
+ */
+export function latestReleaseOf(releases: readonly SoftwareRelease[]): SoftwareRelease | undefined {
+  const forEverybody = releases.filter(({ channel }) => channel === "main");
+  return forEverybody.find(({ event }) => !isDatedAhead(event)) ?? forEverybody[0];
 }
 
 /** Each file that the releases name, with the people who released it. */

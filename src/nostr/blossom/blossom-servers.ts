@@ -29,3 +29,16 @@ export function blossomBlobUrl(server: string, sha256: string): string | undefin
   const url = webUrl(server);
   return url ? new URL(`/${sha256}`, url).href : undefined;
 }
+
+const LOOKING_MS = 5000;
+
+/** Whether a server says that it doesn't have the file. One that is silent, or lets no page ask, may have it. */
+export async function isBlobLost(url: string): Promise<boolean> {
+  try {
+    const signal = AbortSignal.timeout(LOOKING_MS);
+    const { status } = await fetch(url, { method: "HEAD", cache: "no-store", credentials: "omit", signal });
+    return status === 404 || status === 410;
+  } catch {
+    return false;
+  }
+}

@@ -13,7 +13,10 @@ export type AssetUploadState =
   | { readonly status: "uploading"; readonly percent: number; readonly stalled: boolean }
   | { readonly status: "uploaded"; readonly uploaded: UploadedFile }
   | { readonly status: "error"; readonly error: string }
-  /** The page was closed before it was uploaded, or it was replaced on its disk: only its owner can get at it again. */
+  /**
+   * The page was closed before it was uploaded, it was replaced on its disk, or a media server has lost it since: only its
+   * owner can get at it again.
+   */
   | { readonly status: "missing" };
 
 /** What tells files from each other without reading them. */

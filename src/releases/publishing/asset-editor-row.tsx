@@ -193,7 +193,7 @@ function UploadIcon({ status }: { status: AssetUploadState["status"] }) {
 function uploadText(upload: AssetUploadState): string {
   if (upload.status === "uploaded") return "Uploaded to Blossom";
   if (upload.status === "error") return upload.error;
-  if (upload.status === "missing") return "The upload was interrupted. Add the file again to go on.";
+  if (upload.status === "missing") return "No media server has this file. Add it again to go on.";
   if (upload.status === "queued") return "Waiting to upload to Blossom";
   return upload.stalled ? "Upload appears stalled" : "Uploading to Blossom";
 }

@@ -115,3 +115,18 @@ it.each([
 ])("%s of the type %j is %s", (name, type, expected) => {
   expect(inferAssetMimeType({ name, type })).toBe(expected);
 });
+
+it("refuses files that a media server has lost since, and takes them again", async () => {
+  const kept = (name: string): ReleaseAssetDraft => ({
+    ...newReleaseAssetDraft(file(name)),
+    upload: { status: "uploaded", uploaded: { ...uploaded, url: `https://media.example/${name}` } },
+  });
+  const { uploads, running, states, started } = controlled([kept("lost"), kept("there")]);
+  await expect(uploads.refuseLost(async (url) => url.endsWith("/lost"))).rejects.toThrow("lost files");
+  expect(states()).toEqual(["lost missing", "there uploaded"]);
+  uploads.add([file("lost")]);
+  await started(1);
+  running[0]?.done();
+  await vi.waitFor(() => expect(states()).toEqual(["lost uploaded", "there uploaded"]));
+  await uploads.refuseLost(async () => false);
+});

@@ -83,6 +83,19 @@ export class AssetUploads {
     this.cancel(id);
   }
 
+  /** Media servers may lose what they took; nobody could download it. Fails if they have lost something. */
+  async refuseLost(isLost: (url: string) => Promise<boolean>): Promise<void> {
+    const lost = await Promise.all(
+      this.drafts$.value.map(async ({ id, upload }) => {
+        if (upload.status !== "uploaded" || !(await isLost(upload.uploaded.url))) return false;
+        const error = "The media server has lost this file";
+        this.#setState(id, this.#files.has(id) ? { status: "error", error } : { status: "missing" });
+        return true;
+      }),
+    );
+    if (lost.includes(true)) throw new Error("A media server has lost files of this release.");
+  }
+
   /** Nothing more is sent. */
   stop(): void {
     for (const { id, upload } of this.drafts$.value) {

@@ -50,11 +50,9 @@ export function NewReleaseButton({
   onOpen: () => void;
   label?: string;
 }) {
-  const { git } = useRepoContext();
-  const isReadingTags = usePoolStatePart(git, ({ loading }) => loading);
   const isLoaded = useLazyPart(publishDialog) !== undefined;
   return (
-    <Button busy={!isLoaded || !account.settled || isReadingTags} onClick={onOpen}>
+    <Button busy={!isLoaded || !account.settled} onClick={onOpen}>
       <Plus aria-hidden />
       {label}
     </Button>
@@ -64,13 +62,16 @@ export function NewReleaseButton({
 export function NewRelease({
   publishing: { pubkey: publisher, account, target },
   software,
+  gitTags,
   ...dialog
 }: PublishingProps & {
-  gitTags: readonly ReleaseGitTag[];
+  /** Undefined as long as nobody has told them. */
+  gitTags: readonly ReleaseGitTag[] | undefined;
   open: boolean;
   onOpenChange: (open: boolean) => void;
 }) {
-  const { pubkey, identifier } = useRepoContext();
+  const { pubkey, identifier, git } = useRepoContext();
+  const isReading = usePoolStatePart(git, ({ loading }) => loading);
   const keptAs = draftKey(publisher, releaseDraftScope(repoCoordinate(pubkey, identifier)));
   const Dialog = useLazyPart(publishDialog);
   return (
@@ -80,6 +81,7 @@ export function NewRelease({
         keptAs={keptAs}
         {...target}
         {...dialog}
+        gitTags={gitTags ?? (isReading ? "reading" : "unread")}
         applications={software.applications}
         accountApplications={account.applications}
         accountApplicationsSettled={account.settled}

@@ -83,6 +83,8 @@ export function releaseProblem(form: ReleaseForm): string | undefined {
   if (isWrongCommitId(form.commit)) return "The build commit must be a full 40-character Git commit ID.";
   if (holdsSecretKey([version, form.channel, form.notes, drafts])) return SECRET_KEY_WARNING;
   if (drafts.length === 0) return "Add at least one release file.";
+  if (drafts.some(({ upload }) => upload.status === "missing"))
+    return "Add the files again that no media server has.";
   if (drafts.some(({ upload }) => upload.status !== "uploaded"))
     return "Wait for every release file to finish uploading to Blossom.";
   for (const draft of drafts) {

@@ -7,6 +7,7 @@ import { accounts } from "@/identity/accounts/accounts";
 import { runnerOf } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { containsSecretKey, SECRET_KEY_WARNING } from "@/lib/identifier-patterns";
+import { isBlobLost } from "@/nostr/blossom/blossom-servers";
 import { Button } from "@/ui/controls/button";
 import {
   Dialog,
@@ -25,7 +26,7 @@ import { LinkApplicationDialog } from "../applications/link-application-dialog";
 import { SubmissionFailure } from "../applications/submission-failure";
 import { useSubmission } from "../applications/use-submission";
 import { useUnsavedWork } from "../applications/use-unsaved-work";
-import type { ReleaseGitTag } from "../release-versions";
+import type { KnownGitTags } from "../release-versions";
 import { ApplicationField, NoOwnApplication } from "./application-choice";
 import { RELEASE_CHANNELS } from "./asset-choices";
 import { ChoiceOrOwnField } from "./choice-or-own-field";
@@ -57,7 +58,7 @@ interface ReleasePublishDialogProps {
   accountApplicationsSettled: boolean;
   existingReleases: readonly SoftwareRelease[];
   /** The newest first. */
-  gitTags: readonly ReleaseGitTag[];
+  gitTags: KnownGitTags;
   /** Those of the confirmed maintainers. */
   repoCoordinates: readonly RepoCoordinate[];
   relayHint: string | undefined;
@@ -122,7 +123,8 @@ function OpenPublisher(props: OpenPublisherProps) {
   const [step, setStep] = useState<ReleaseStep>();
   const [nested, setNested] = useState<"editor" | "link">();
 
-  const choices = versionChoices(props.gitTags);
+  const { gitTags } = props;
+  const choices = versionChoices(typeof gitTags === "string" ? [] : gitTags);
   const build = chosenBuild(chosen, choices);
   const { version, commit } = build;
   const existingVersions = releasedVersions(props.existingReleases, application);
@@ -152,6 +154,7 @@ function OpenPublisher(props: OpenPublisherProps) {
       const runner = runnerOf(accounts.active);
       if (!application) return;
       if (!publisherPreflight) throw new Error("Software publication checks are not ready yet.");
+      await uploads.refuseLost(isBlobLost);
       const files = drafts.flatMap(({ upload, file, id, ...details }) =>
         upload.status === "uploaded" ? { ...details, ...upload.uploaded } : [],
       );
@@ -228,6 +231,7 @@ function OpenPublisher(props: OpenPublisherProps) {
                   }}
                   build={build}
                   choices={choices}
+                  gitTags={gitTags}
                   existingVersions={existingVersions}
                   disabled={busy}
                 />

@@ -9,7 +9,7 @@ import {
   SelectTrigger,
   SelectValue,
 } from "@/ui/controls/select";
-import { normaliseVersion } from "../release-versions";
+import { type KnownGitTags, normaliseVersion } from "../release-versions";
 import { CUSTOM_CHOICE } from "./asset-choices";
 import { type ChosenVersion, isWrongCommitId, type ReleaseBuild, type VersionChoice } from "./release-form";
 
@@ -19,6 +19,8 @@ interface VersionFieldsProps {
   /** What the choice comes to. */
   build: ReleaseBuild;
   choices: readonly VersionChoice[];
+  /** What the choices come from. */
+  gitTags: KnownGitTags;
   existingVersions: readonly string[];
   disabled: boolean;
 }
@@ -27,7 +29,7 @@ const choiceValue = ({ name }: VersionChoice) => `tag:${name}`;
 
 /** Picks the version of a release among the repository's tags, or takes one that is typed. */
 export function VersionFields(props: VersionFieldsProps) {
-  const { chosen, onChoose, build, choices, existingVersions, disabled } = props;
+  const { chosen, onChoose, build, choices, gitTags, existingVersions, disabled } = props;
   const [isOpen, setIsOpen] = useState(false);
   const withoutTag = existingVersions.filter(
     (version) => !choices.some((choice) => choice.version === version),
@@ -65,6 +67,11 @@ export function VersionFields(props: VersionFieldsProps) {
               </SelectValue>
             </SelectTrigger>
             <SelectContent>
+              {typeof gitTags === "string" && (
+                <SelectItem value="tags" disabled>
+                  {gitTags === "reading" ? "Reading Git tags…" : "The Git tags can't be read now"}
+                </SelectItem>
+              )}
               {/* There may be hundreds, which would be drawn anew with every letter typed elsewhere. */}
               {(isOpen ? choices : []).map((choice) => (
                 <SelectItem
@@ -81,7 +88,7 @@ export function VersionFields(props: VersionFieldsProps) {
                   {version} (release exists)
                 </SelectItem>
               ))}
-              {choices.length + withoutTag.length > 0 && <SelectSeparator />}
+              {(typeof gitTags === "string" || choices.length + withoutTag.length > 0) && <SelectSeparator />}
               <SelectItem value={CUSTOM_CHOICE}>Custom version…</SelectItem>
             </SelectContent>
           </Select>
