@@ -6,7 +6,7 @@ import { unique } from "@/lib/sets";
 import { itemsOf, PATCH_REVISION_MARKS, repositoriesOf } from "./item-events";
 import { PATCH_STRUCTURE_TAGS } from "./item-readers";
 import { extractPatchDiff, type PatchNumber } from "./patch-mail";
-import { getPatchDescription, getPatchNumber, getPatchTitle } from "./patch-message";
+import { getPatchDescription, getPatchNumber, getPatchTitle, getPatchVersion } from "./patch-message";
 
 /** What a patch says of itself. The commit ids are its author's claims until the patch was applied. */
 export interface PatchEvent {
@@ -25,6 +25,8 @@ export interface PatchEvent {
   readonly isCoverLetter: boolean;
   /** Its place in the series that its author sent, where the mail says it. */
   readonly patchNumber: PatchNumber | undefined;
+  /** The "v2" of its mail; 1 where that says nothing. */
+  readonly version: number;
   readonly commitId: string | undefined;
   readonly parentCommitId: string | undefined;
   /** The patch that it follows, or whose series it begins anew. */
@@ -65,6 +67,7 @@ function readPatch(event: NostrEvent): PatchEvent {
     // Pages leave cover letters out: one with a diff would bring in what nobody saw.
     isCoverLetter: patchDiff === "" && (marks.has("cover-letter") || patchNumber?.number === 0),
     patchNumber,
+    version: getPatchVersion(event),
     commitId: tagValue(event, "commit") || undefined,
     parentCommitId:
       tagValue(event, "parent-commit") ||

@@ -136,3 +136,8 @@ export function patchNumberIn(prefix: string): PatchNumber | undefined {
   const [, number, total] = /[\s[](\d+)\/(\d+)\]$/.exec(prefix) ?? [];
   return number && total ? { number: Number(number), total: Number(total) } : undefined;
 }
+
+/** Which version of its series the prefix says that the patch belongs to: "[PATCH v2]". */
+export function patchVersionIn(prefix: string): number {
+  return Number(/(?:[\s[,]|PATCH)v(\d+)\b/i.exec(prefix)?.[1] ?? 1);
+}

@@ -7,6 +7,7 @@ import {
   type PatchNumber,
   type PrefixedMessage,
   patchNumberIn,
+  patchVersionIn,
   splitPatchPrefix,
 } from "./patch-mail";
 
@@ -45,6 +46,11 @@ export function patchCommitMessages(patch: NostrEvent): readonly [string, string
 /** The patch's place in the series that its author sent, where its mail says it. */
 export function getPatchNumber(patch: NostrEvent): PatchNumber | undefined {
   return patchNumberIn(described(patch).prefix) ?? patchNumberIn(mailed(patch).prefix);
+}
+
+/** The version that its mail says it belongs to, from 1. */
+export function getPatchVersion(patch: NostrEvent): number {
+  return Math.max(patchVersionIn(described(patch).prefix), patchVersionIn(mailed(patch).prefix));
 }
 
 const afterFirstLine = (text: string) => withoutEmptyStart(text.slice(firstLineOf(text).length)).trimEnd();

@@ -25,7 +25,7 @@ interface Fields {
   thread?: string;
 }
 
-/** A patch that replies to the one before it, by default a second later. Sent again, it has a "b" after its name. */
+/** A patch that replies to another, by default a second later. Sent again, it has a letter after its name. */
 function patch(name: string, replyTo?: string, fields: Fields = {}) {
   const tags = replyTo ? [["e", idOf(replyTo), "", "reply"]] : [["t", "root"]];
   if (fields.mark) tags.push(["t", fields.mark]);
@@ -37,7 +37,7 @@ function patch(name: string, replyTo?: string, fields: Fields = {}) {
       id: idOf(name),
       pubkey: fields.by ?? author,
       tags,
-      content: `Subject: [PATCH${fields.number ? ` ${fields.number}` : ""}] Plant ${name.replace(/b$/, "")}\n`,
+      content: `Subject: [PATCH${fields.number ? ` ${fields.number}` : ""}] Plant ${name.replace(/(?<=\d)[b-d]$/, "")}\n\nAs in ${name}\n`,
       ...(fields.at !== undefined && { created_at: fields.at }),
     }),
   );
@@ -128,8 +128,18 @@ test("a series is what its author and the maintainers sent", () => {
       ["1 2 3"],
     ],
     [
-      "what its author sent after a stranger's patch",
+      "what its author sent in answer to a stranger's patch",
       [...own, patch("x", "3", { by: stranger }), patch("4", "x")],
+      {},
+      ["1 2 3 4"],
+    ],
+    [
+      "what a maintainer sent to another thread, in answer to a stranger who wrote to both",
+      [
+        ...own,
+        patch("x", "3", { by: stranger, thread: "other" }),
+        patch("m", "x", { by: maintainer, thread: "other" }),
+      ],
       {},
       ["1 2 3"],
     ],
@@ -172,6 +182,51 @@ test("a series is what its author and the maintainers sent", () => {
       .soft(seriesOf(patches.toReversed(), authority), `${name}, arriving the other way round`)
       .toEqual(expected);
   }
+});
+
+test("commits tell what a series is, whatever its patches answer and how they are numbered", () => {
+  const first = patch("1", undefined, { on: "main", number: "1/3" });
+  const two = [first, patch("2", "1", { on: "1", number: "2/3" })];
+  const own = [...two, patch("3", "1", { on: "2", number: "3/3" })];
+  const cases: [name: string, patches: PatchEvent[], expected: string[]][] = [
+    [
+      "more commits, numbered anew, in answer to the first",
+      [...own, patch("4", "1", { on: "3", number: "1/2" }), patch("5", "4", { on: "4", number: "2/2" })],
+      ["1 2 3 4 5"],
+    ],
+    [
+      "one more after a second version, in answer to the first",
+      [...own, patch("1b", "1", { on: "main", mark: "root-revision" }), patch("4", "1", { on: "1b" })],
+      ["1 2 3", "1b 4"],
+    ],
+    [
+      "a second version that doesn't say so, without a patch and in another order",
+      [
+        ...own,
+        patch("3b", "1", { on: "main", number: "1/2" }),
+        patch("1b", "1", { on: "3b", number: "2/2" }),
+      ],
+      ["1 2 3", "3b 1b"],
+    ],
+    [
+      "the same, of which the last patch never came",
+      [...own, patch("3b", "1", { on: "main", number: "1/2" })],
+      ["1 2 3", "3b (2)"],
+    ],
+    ["a patch mended alone", [...own, patch("1b", "1", { on: "main" })], ["1 2 3", "1b (2) (3)"]],
+    ["the same, as one of the others", [...own, patch("2b", "2", { on: "1", number: "v2 2/3" })], ["1 2b 3"]],
+    [
+      "more commits, sent by one person while another replaced what they stand on",
+      [...own, patch("2b", "2", { on: "1", by: maintainer, number: "1/1" }), patch("4", "3", { on: "3" })],
+      ["1 2b (4)"],
+    ],
+    [
+      "a patch that stands on one that never came",
+      [...two, patch("4", "2", { on: "3", number: "4/4" })],
+      ["1 2 (4)"],
+    ],
+  ];
+  for (const [name, patches, expected] of cases) expect.soft(seriesOf(patches), name).toEqual(expected);
 });
 
 test("two patches of one second stand in the same order, whichever arrived first", () => {

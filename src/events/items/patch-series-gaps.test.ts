@@ -18,3 +18,23 @@ test.each([
   );
   expect(missingPatches({ chain: series, leftOut: [] })).toEqual(expected);
 });
+
+test.each([
+  ["were sent one by one", ["[PATCH]", "[PATCH 2/2]"], undefined],
+  ["are what is left of an older version, and newer ones", ["[PATCH 1/3]", "[PATCH v2 1/1]"], undefined],
+  ["lack the end of what was sent", ["[PATCH]", "[PATCH 2/3]"], { missing: 1, total: 3 }],
+])("patches that stand on each other's commits, and %s", (_, prefixes, expected) => {
+  const series = prefixes.map((prefix, i) =>
+    patchEvent(
+      sampleEvent({
+        kind: PATCH_KIND,
+        content: `Subject: ${prefix} Plant oaks\n`,
+        tags: [
+          ["commit", `${i}`],
+          ["parent-commit", `${i - 1}`],
+        ],
+      }),
+    ),
+  );
+  expect(missingPatches({ chain: series, leftOut: [] })).toEqual(expected);
+});

@@ -1,3 +1,4 @@
+import type { PatchEvent } from "./patch-event";
 import type { PatchRevisionChain } from "./patch-revisions";
 
 /** How many patches of a series have no place in what is shown, out of how many its author sent. */
@@ -7,23 +8,27 @@ export interface MissingPatches {
 }
 
 /**
- * Tells whether a version of a series is whole: by the numbers in the subjects ("[PATCH 2/3]"), and by what else was
- * sent. What was added to it later has numbers of its own.
+ * Tells whether a version of a series is whole. Nothing is missing between two patches of which one stands on the commit
+ * of the other; else the numbers in their subjects tell ("[PATCH 2/3]"), which begin anew with each mailing.
  */
 export function missingPatches({
   chain,
   leftOut,
 }: Pick<PatchRevisionChain, "chain" | "leftOut">): MissingPatches | undefined {
-  const found = new Map<number, Set<number>>();
-  for (const { patchNumber } of chain) {
-    if (!patchNumber) continue;
-    const { number, total } = patchNumber;
-    const numbers = found.get(total) ?? new Set();
-    found.set(total, numbers);
-    if (number > 0) numbers.add(number);
-  }
-  for (const [total, numbers] of found)
-    if (numbers.size < total) return { missing: total - numbers.size, total };
-  const shown = chain.filter(({ isCoverLetter }) => !isCoverLetter).length;
-  return leftOut.length > 0 ? { missing: leftOut.length, total: shown + leftOut.length } : undefined;
+  const patches = chain.filter(({ isCoverLetter }) => !isCoverLetter);
+  const unseen = [...patches, undefined].reduce(
+    (sum, patch, i) => sum + missingBetween(patches[i - 1], patch),
+    0,
+  );
+  const announced = patches.length === 0 ? (chain[0]?.patchNumber?.total ?? 0) : 0;
+  const missing = unseen + announced || leftOut.length;
+  return missing > 0 ? { missing, total: patches.length + missing } : undefined;
+}
+
+function missingBetween(before: PatchEvent | undefined, after: PatchEvent | undefined): number {
+  if (before?.commitId !== undefined && before.commitId === after?.parentCommitId) return 0;
+  const [last, next] = [before?.patchNumber, after?.patchNumber];
+  if (last && next && last.total === next.total && last.number < next.number)
+    return next.number - last.number - 1;
+  return (last ? last.total - last.number : 0) + (next ? next.number - 1 : 0);
 }

@@ -33,6 +33,9 @@ afterAll(async () => {
   await server.close();
 });
 
+const { signal } = new AbortController();
+const fromNowhere = { isWholeOnBranchOnly: false, cloneUrls: [], committer: "ab".repeat(32) };
+
 test.each([
   ["can be merged", "apart", 2, { status: "ready", behindCount: 1, allHashesVerified: true }],
   ["is on the branch already", "later", 2, { status: "already-merged" }],
@@ -48,7 +51,24 @@ test.each([
   const patches = mails.slice(0, count).map((mail) => patchEvent(publishPatch(mail)));
   const [base, targetHead] = [await server.idOf("main"), await server.idOf(target)];
   const missing = missingPatches({ chain: patches, leftOut: [] });
-  const series = { patches, missing, base, targetHead, cloneUrls: [], committer: "ab".repeat(32) };
-  const { signal } = new AbortController();
+  const series = { ...fromNowhere, patches, missing, base, targetHead };
   expect(await checkPatchSeries(pool, series, signal)).toMatchObject(expected);
+});
+
+test.each([
+  ["a commit of the branch", "main", "ready"],
+  ["a commit that was never sent", "one", "error"],
+])("what came in place of earlier patches, and stands on %s", async (_, base, status) => {
+  const mails = await patchMails(server.repository, base === "main" ? "main..one" : "one..two", ["-N"]);
+  const patches = mails.map((mail) => patchEvent(publishPatch(mail)));
+  const [from, targetHead] = [await server.idOf(base), await server.idOf("apart")];
+  const series = {
+    ...fromNowhere,
+    patches,
+    missing: undefined,
+    isWholeOnBranchOnly: true,
+    base: from,
+    targetHead,
+  };
+  expect(await checkPatchSeries(pool, series, signal)).toMatchObject({ status });
 });

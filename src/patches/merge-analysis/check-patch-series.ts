@@ -6,7 +6,7 @@ import { findLanding } from "@/git/commit-graph";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitSubject } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { compareCommits } from "@/git/pool/history-queries";
+import { compareCommits, countCommitsBehind } from "@/git/pool/history-queries";
 import { applyPatchChainToTip } from "../merge/apply-patch-series";
 import { mergePatchChain } from "../merge/merge-patch-chain";
 import { committerNow } from "./committer-now";
@@ -15,6 +15,7 @@ import type { AlreadyMerged, Mergeability, ReadyMerge } from "./mergeability";
 interface PatchSeriesCheck {
   readonly patches: readonly PatchEvent[];
   readonly missing: MissingPatches | undefined;
+  readonly isWholeOnBranchOnly: boolean;
   /** The commit that the patches begin on, named by them or guessed. */
   readonly base: string | undefined;
   readonly targetHead: string;
@@ -33,6 +34,13 @@ export async function checkPatchSeries(
     const { missing, total } = series.missing;
     const verb = missing === 1 ? "is" : "are";
     return { status: "error", reason: `${missing} of the ${total} patches of this series ${verb} missing` };
+  }
+  if (series.isWholeOnBranchOnly && !(await isBasedOnBranch(pool, series, signal))) {
+    const commit = series.base?.slice(0, 8);
+    return {
+      status: "error",
+      reason: `The newest patches begin on commit ${commit}, which isn't on the branch: what came before them is missing`,
+    };
   }
   const merged = await mergeSeries(pool, series, signal);
   if (merged && "status" in merged) {
@@ -55,6 +63,15 @@ export async function checkPatchSeries(
   const conflicts = replayed.conflicts.length > 0 ? replayed.conflicts : (merged?.conflicts ?? []);
   if (conflicts.length > 0) return { status: "conflicts", conflicts };
   return { status: "error", reason: (merged ?? replayed).reason };
+}
+
+async function isBasedOnBranch(
+  pool: GitServerPool,
+  { base, targetHead, cloneUrls }: PatchSeriesCheck,
+  signal: AbortSignal,
+): Promise<boolean> {
+  if (base === undefined) return false;
+  return typeof (await countCommitsBehind(pool, base, signal, targetHead, cloneUrls)) === "number";
 }
 
 const REPLAY_DEPTH = 500;

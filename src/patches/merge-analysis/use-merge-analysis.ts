@@ -49,7 +49,7 @@ export function useMergeAnalysis(
   const [rootPatch] = patches;
   const base = useGuessedPatchBase(rootPatch, git);
   const newest = pr.revisions.at(-1);
-  const missing = newest?.type === "patch-set" ? newest.missing : undefined;
+  const { missing, isWholeOnBranchOnly = false } = newest?.type === "patch-set" ? newest : {};
   const areMoreAwaited = useAreLaterPatchesAwaited(patchIdsOf(pr), itemRelays.repoRelayGroup);
   const isStartAwaited = pr.itemType === "pr" && pr.tip.commitId !== undefined && start.status === "reading";
   const isAwaited = isStartAwaited || base.computing;
@@ -67,7 +67,11 @@ export function useMergeAnalysis(
       };
     }
     if (!rootPatch || isAwaited) return undefined;
-    const series = { patches, missing, base: base.baseCommitId, targetHead, cloneUrls, committer: viewer };
+    const series = {
+      ...{ patches, missing, isWholeOnBranchOnly, targetHead, cloneUrls },
+      base: base.baseCommitId,
+      committer: viewer,
+    };
     return {
       // Commit ids are what the author wrote: another patch may claim the same.
       key: [...patches.map(({ id }) => id), missing?.missing, base.baseCommitId, targetHead, viewer].join(

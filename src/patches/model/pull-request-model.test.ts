@@ -4,6 +4,7 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { expect, it } from "vitest";
 import { A, announcement, B, C, D, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
+import { tagValue } from "@/events/tag-values";
 import { type PrItem, prItemModel } from "./pull-request-model";
 
 /** Ada and Ben maintain it, Cleo opens pull requests, and Dan is a stranger. */
@@ -81,7 +82,7 @@ it("joins the versions of a patch series, whose patches may name only the one be
       by,
       at,
       ["commit", commit],
-      ["parent-commit", `before ${commit}`],
+      ["parent-commit", (marks.length === 0 && replyTo && tagValue(replyTo, "commit")) || `before ${commit}`],
       ...(replyTo ? [["e", replyTo.id, "", "reply"]] : []),
       ...marks.map((mark) => ["t", mark]),
     );

@@ -35,6 +35,7 @@ export interface PatchSetRevision extends Revision {
   /** Those, and what else was sent for this version. */
   readonly sentPatches: readonly PatchEvent[];
   readonly missing: MissingPatches | undefined;
+  readonly isWholeOnBranchOnly: boolean;
   readonly rootPatchEvent: NostrEvent;
 }
 
@@ -128,7 +129,7 @@ function patchVersions(
 }
 
 function patchSetRevision(version: PatchRevisionChain, superseded: boolean): PatchSetRevision {
-  const { rootPatch, chain, sent } = version;
+  const { rootPatch, chain, sent, isWholeOnBranchOnly } = version;
   return {
     type: "patch-set",
     createdAt: rootPatch.createdAt,
@@ -141,6 +142,7 @@ function patchSetRevision(version: PatchRevisionChain, superseded: boolean): Pat
     patches: chain,
     sentPatches: sent,
     missing: missingPatches(version),
+    isWholeOnBranchOnly,
     rootPatchEvent: rootPatch.event,
   };
 }
