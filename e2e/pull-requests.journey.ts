@@ -263,6 +263,15 @@ export const journeys: Journeys = {
       .waitFor();
     await parts.getByRole("link", { name: "Conversation" }).click();
     await merge.waitFor();
+
+    // Once the one below is closed, its commits would land unread with the one above.
+    await page.getByRole("link", { name: "Add a frog" }).click();
+    await page.getByText("Waiting for stack parent").waitFor();
+    relay.publish(ada.sign({ kind: 1632, tags: [["e", middle.pr.id, "", "root"]] }));
+    await page.getByText("This also merges the commits of a closed PR: “Fill it”.").waitFor();
+    await parts.getByRole("link", { name: "Commits" }).getByText("2").waitFor();
+    await merge.waitFor();
+    await expectAccessible(page);
   },
 
   "the address of a later patch leads to its commit, and a second version of the series takes the first one's place":

@@ -46,6 +46,15 @@ test.each<[string, string | undefined, Other[], string]>([
   ["somebody else's, as the author says", "f2", [["below", colleague, "f2"]], `below open, ${ON_F2}`],
   ["one that claims the author's commit", "m1", [["trick", stranger, "t1"]], ALONE],
   ["one with the very same commit", "m1", [["same", author, "t3"]], ALONE],
+  [
+    "one that was built on it, and taken into it since",
+    "m1",
+    [
+      ["own", author, "f2"],
+      ["above", author, "t1"],
+    ],
+    ALONE,
+  ],
   ["a merged one of which older commits are left", "f2", [["below", colleague, "f2", "resolved"]], ALONE],
   ["a closed one", "f2", [["below", author, "f2", "closed"]], `below closed, ${ALONE}`],
   [

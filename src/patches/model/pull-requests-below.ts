@@ -51,11 +51,15 @@ export function findPullRequestsBelow(
   const ancestorsOf = (id: string | undefined) =>
     id && byId.has(id) ? commitDistances(id, byId) : undefined;
   const ofOthers = ancestorsOf(tip.explicitMergeBase);
+  const ownTips = tips.filter(({ pr }) => pr.id === event.id);
   const ownSince = new Map<string, number>();
-  for (const { pr, commitId, at } of tips) {
-    if (pr.id !== event.id) continue;
+  for (const { commitId, at } of ownTips)
     for (const id of ancestorsOf(commitId)?.keys() ?? []) if (!ownSince.has(id)) ownSince.set(id, at);
-  }
+  /** What was built on it, and taken into it since, would wait for it as well. */
+  const isBuiltOnIt = (id: string) => {
+    const ancestors = ancestorsOf(id);
+    return ownTips.some(({ commitId }) => commitId !== id && ancestors?.has(commitId));
+  };
 
   const statusOf = ({ pr }: NamedTip) => prs.get(pr.id)?.status;
   const isOpen = (named: NamedTip) => statusOf(named) === "open" || statusOf(named) === "draft";
@@ -71,7 +75,8 @@ export function findPullRequestsBelow(
     const open =
       named.find((other) => isOpen(other) && isEntitled(other)) ??
       (first && isOpen(first) ? first : undefined);
-    if (open) return { open: itemOf(open), closed: [...closed.values()], own: commitsAbove(id, toLand) };
+    if (open && !isBuiltOnIt(id))
+      return { open: itemOf(open), closed: [...closed.values()], own: commitsAbove(id, toLand) };
     const before = named.find((other) => other === first || other.at < (ownSince.get(id) ?? 0));
     if (before && statusOf(before) === "closed") closed.set(before.pr.id, itemOf(before));
   }
