@@ -100,7 +100,7 @@ export function BrowserMergePanel({
   const status = mergePanelStatus(facts);
   const controls = mergePanelControls(facts);
   const mismatch = "mergeBaseMismatch" in mergeability ? mergeability.mergeBaseMismatch : undefined;
-  const mergedStackParent = useMergedStackParent(mismatch?.computed, pr);
+  const mergedStackParent = useMergedStackParent(mismatch, pr);
 
   const unsigned = useUnsignedCommits(git, branch, unmovedBranch);
   const substitute = usePoolStatePart(git, ({ authoritativeRefs }) => {
