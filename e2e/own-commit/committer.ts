@@ -7,6 +7,7 @@ import { makeTreeObject } from "@/git/objects/tree-objects";
 import { GitServerPool } from "@/git/pool/git-server-pool";
 import { pushRefUpdate } from "@/git/push/push-ref-update";
 import type { PushOutcome } from "@/git/push/push-to-grasp-servers";
+import { branchRef } from "@/lib/ref-name";
 import { publishStateToGraspRelays } from "@/nostr/outbox/publish-to-each-relay";
 
 export interface CommitOrder {
@@ -28,8 +29,8 @@ export interface CommitReport {
 /** Commits to the default branch with nothing but the client's own modules, as merging does. */
 export async function commitFiles(order: CommitOrder): Promise<CommitReport> {
   const state = new RepositoryState(order.stateEvent);
-  const { headCommitId: parent, headBranch: branch, headRef: refName } = state;
-  if (!parent || !branch || !refName) throw new Error("The state names no default branch");
+  const { headCommitId: parent, headBranch: branch } = state;
+  if (!parent || !branch) throw new Error("The state names no default branch");
   const pool = new GitServerPool({ cloneUrls: order.cloneUrls });
   const root = await pool.getTree(parent, 0);
   if (!root) throw new Error("No server gives the root directory");
@@ -62,7 +63,7 @@ export async function commitFiles(order: CommitOrder): Promise<CommitReport> {
   const push = await pushRefUpdate(
     pool,
     [blob, tree, commit],
-    { refName, oldHash: parent, newHash: commit.hash },
+    { refName: branchRef(branch), oldHash: parent, newHash: commit.hash },
     { targetCloneUrls: order.cloneUrls, currentStateEvent: state.event },
   );
   return { commitId: commit.hash, outcomes: (await push.settled).outcomes };

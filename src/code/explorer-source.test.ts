@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { AuthoritativeRef } from "@/git/pool/pool-state";
+import type { RefName } from "@/lib/ref-name";
 import { effectiveSource, requestedSource } from "./explorer-source";
 
 const known = "https://git.example/r.git";
@@ -15,7 +16,7 @@ test.each([
   expect(requestedSource(parameter, [known])).toBe(source);
 });
 
-test.each([
+test.each<[string, RefName | undefined, string]>([
   ["default", "refs/heads/ahead", known],
   ["default", "refs/heads/new", "https://fast.example/r.git"],
   ["default", "refs/heads/main", "nostr"],
@@ -23,7 +24,7 @@ test.each([
   ["nostr", "refs/heads/ahead", "nostr"],
   [known, "refs/heads/main", known],
 ])("seen from %s, %s comes from %s", (viewSource, ref, source) => {
-  const effectiveRefs = new Map<string, AuthoritativeRef>([
+  const effectiveRefs = new Map<RefName, AuthoritativeRef>([
     ["refs/heads/main", { commitId: "a", source: "state" }],
     ["refs/heads/ahead", { commitId: "b", source: "git", sourceUrl: known }],
     ["refs/heads/new", { commitId: "c", source: "git" }],

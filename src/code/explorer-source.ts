@@ -1,4 +1,5 @@
 import type { ExplorerSource, GitPoolState } from "@/git/pool/pool-state";
+import type { RefName } from "@/lib/ref-name";
 
 /** What the address asks for, if anything. A server that the repository no longer names can't be shown. */
 export function requestedSource(
@@ -17,9 +18,9 @@ export function sourceQuery(source: ExplorerSource): string {
 /** Who supplied the commit that a ref shows: "nostr", or a clone URL. */
 export function effectiveSource(
   { viewSource, effectiveRefs, winnerUrl }: Pick<GitPoolState, "viewSource" | "effectiveRefs" | "winnerUrl">,
-  fullRefName: string | undefined,
+  refName: RefName | undefined,
 ): string {
   if (viewSource !== "default") return viewSource;
-  const ref = fullRefName === undefined ? undefined : effectiveRefs.get(fullRefName);
+  const ref = refName && effectiveRefs.get(refName);
   return ref?.source === "git" ? (ref.sourceUrl ?? winnerUrl ?? "nostr") : "nostr";
 }

@@ -1,4 +1,6 @@
 import { expect, it } from "vitest";
+import type { AuthoritativeRef } from "@/git/pool/pool-state";
+import { type RefName, tagRef } from "@/lib/ref-name";
 import { matchReleaseGitTag, normaliseVersion, releaseGitTags } from "./release-versions";
 
 it.each([
@@ -43,13 +45,13 @@ it("takes the commits of signed tags, never the tags themselves", () => {
   const read = { commitId, tagId, source: "state" } as const;
   const unreadable = { commitId: tagId, tagId, source: "state" } as const;
   const ofFile = { commitId: tagId, targetType: "blob", source: "git" } as const;
-  const refs = {
-    "refs/heads/v3": read,
-    "refs/tags/v1": read,
-    "refs/tags/v2": unreadable,
-    "refs/tags/f": ofFile,
-  };
-  expect(releaseGitTags(new Map(Object.entries(refs)))).toEqual([{ name: "v1", commitId }]);
-  const beingRead = new Map([["refs/tags/v2", { ...unreadable, isPending: true }]]);
+  const refs = new Map<RefName, AuthoritativeRef>([
+    ["refs/heads/v3", read],
+    ["refs/tags/v1", read],
+    ["refs/tags/v2", unreadable],
+    ["refs/tags/f", ofFile],
+  ]);
+  expect(releaseGitTags(refs)).toEqual([{ name: "v1", commitId }]);
+  const beingRead = new Map([[tagRef("v2"), { ...unreadable, isPending: true }]]);
   expect(releaseGitTags(beingRead)).toBeUndefined();
 });

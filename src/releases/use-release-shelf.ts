@@ -3,6 +3,7 @@ import { latestReleaseOf } from "@/events/software/release-selection";
 import { SoftwareApplication, type SoftwareRelease } from "@/events/software/software-records";
 import { type RepositoryGitPool, usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { groupBy } from "@/lib/group-by";
+import { tagName } from "@/lib/ref-name";
 import { toNevent } from "@/links/event-reference";
 import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
 import { type ReleaseGitTag, releaseGitTags } from "./release-versions";
@@ -26,7 +27,7 @@ function useReleaseGitTags(git: RepositoryGitPool): readonly ReleaseGitTag[] | u
   useEffect(() => {
     if (!isSettled) return;
     for (const [ref, { isPending }] of refs)
-      if (isPending && ref.startsWith("refs/tags/")) void pool?.resolveRef(ref);
+      if (isPending && tagName(ref) !== undefined) void pool?.resolveRef(ref);
   }, [pool, refs, isSettled]);
   return useMemo(() => (isSettled ? releaseGitTags(refs) : undefined), [refs, isSettled]);
 }

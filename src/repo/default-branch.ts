@@ -1,5 +1,6 @@
 import { getStateCommit, type RepositoryState } from "@/events/repository/state-event";
 import type { GitPoolState } from "@/git/pool/pool-state";
+import { branchName, branchRef } from "@/lib/ref-name";
 
 export interface DefaultBranch {
   readonly defaultBranchName: string | undefined;
@@ -15,7 +16,7 @@ export function findBranchHead(
   branch: string | undefined,
 ): string | undefined {
   if (branch === undefined) return undefined;
-  const ref = `refs/heads/${branch}`;
+  const ref = branchRef(branch);
   return headRef === undefined ? getStateCommit(repoState?.event, ref) : authoritativeRefs.get(ref)?.commitId;
 }
 
@@ -23,6 +24,6 @@ export function resolveDefaultBranch(
   refs: KnownRefs,
   repoState: RepositoryState | null | undefined,
 ): DefaultBranch {
-  const name = (refs.headRef ?? repoState?.headRef)?.replace(/^refs\/heads\//, "");
+  const name = branchName(refs.headRef) ?? repoState?.headBranch;
   return { defaultBranchName: name, defaultBranchHead: findBranchHead(refs, repoState, name) };
 }

@@ -6,6 +6,7 @@ import { withCurrentTexts } from "@/events/repository/announcement-builder";
 import { getStateHeadRef } from "@/events/repository/state-event";
 import { tagValue } from "@/events/tag-values";
 import { unixNow } from "@/lib/newest-first";
+import { branchRef } from "@/lib/ref-name";
 import { eventStore } from "@/nostr/event-store";
 import { currentReplaceableEvent, currentRepositoryTexts } from "@/nostr/loaders/current-replaceable";
 import { toast } from "@/ui/feedback/toast-store";
@@ -52,7 +53,7 @@ function followSave({ repo, pubkey, before, saved, branch }: SavedSettings): Sub
   };
   const lostBranch = () => {
     const state = currentReplaceableEvent(REPO_STATE_KIND, pubkey, identifier, confirmedMaintainers);
-    const isKept = !branch || !state || getStateHeadRef(state) === `refs/heads/${branch}`;
+    const isKept = !branch || !state || getStateHeadRef(state) === branchRef(branch);
     return isKept ? [] : ["Default branch"];
   };
 

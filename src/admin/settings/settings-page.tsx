@@ -14,6 +14,7 @@ import { upstreamMatchesRepo } from "@/events/repository/upstreams";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
 import { messageOf } from "@/lib/error-message";
+import { branchName } from "@/lib/ref-name";
 import { without } from "@/lib/sets";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
@@ -155,7 +156,7 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
   const hasNewFields = changedFields(saved, written).length > 0;
   const hasNewRoster = staged.invited.length + staged.removed.length > 0;
 
-  const branches = repoState && branchesOf(repoState.refs.map(({ name }) => name));
+  const branches = repoState?.refs.flatMap(({ name }) => branchName(name) ?? []).sort();
   const headBranch = repoState?.headBranch;
   const branch = chosenBranch ?? headBranch ?? branches?.[0] ?? "";
   const hasNewBranch = chosenBranch !== undefined && chosenBranch !== headBranch;
@@ -282,9 +283,4 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
       </div>
     </>
   );
-}
-
-function branchesOf(refs: readonly string[]): string[] {
-  const prefix = "refs/heads/";
-  return refs.flatMap((name) => (name.startsWith(prefix) ? name.slice(prefix.length) : [])).sort();
 }

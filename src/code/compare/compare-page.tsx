@@ -70,7 +70,7 @@ function Comparison({ page, base, head }: { page: GitPage; base: string; head: s
   });
 
   const lost = [baseRef, headRef].flatMap((ref) =>
-    ref && poolState.effectiveRefs.get(ref.fullName ?? "")?.isSubstitute ? ref.requested : [],
+    ref?.fullName && poolState.effectiveRefs.get(ref.fullName)?.isSubstitute ? ref.requested : [],
   );
   const diff = useDiffProgress(`${baseRef?.commitId}...${headRef?.commitId}`);
   const hasFailed = (!hasRefs && poolError) || unknownRef || comparison.kind === "error";

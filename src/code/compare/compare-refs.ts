@@ -1,4 +1,4 @@
-import type { RefListItem } from "../refs/ref-list";
+import { fullRefName, type RefListItem } from "../refs/ref-list";
 
 const countCommits = (count: number) => `${count} ${count === 1 ? "commit" : "commits"}`;
 
@@ -11,18 +11,16 @@ export function aheadBehindText(base: string, head: string, ahead: number, behin
 
 type NamedRef = Pick<RefListItem, "name" | "isBranch">;
 
-const fullNameOf = ({ name, isBranch }: NamedRef) => `refs/${isBranch ? "heads" : "tags"}/${name}`;
-
 const isAmbiguous = (ref: NamedRef, refs: readonly NamedRef[]) =>
   ref.name === "HEAD" || refs.some(({ name, isBranch }) => name === ref.name && isBranch !== ref.isBranch);
 
 /** How an address names a ref: in full where the short name would mean another one. */
 export function refSelectorValue(ref: NamedRef, refs: readonly NamedRef[]): string {
-  return isAmbiguous(ref, refs) ? fullNameOf(ref) : ref.name;
+  return isAmbiguous(ref, refs) ? fullRefName(ref) : ref.name;
 }
 
 /** Whether an address that names `value` means this ref. A branch goes before a tag of the same name. */
 export function refMatchesSelection(ref: NamedRef, refs: readonly NamedRef[], value: string): boolean {
-  if (value === fullNameOf(ref)) return true;
+  if (value === fullRefName(ref)) return true;
   return value !== "HEAD" && value === ref.name && (ref.isBranch || !isAmbiguous(ref, refs));
 }

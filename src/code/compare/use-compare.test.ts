@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { createInitialGitPoolState, type GitPoolState } from "@/git/pool/pool-state";
 import { isWholeHistory } from "@/git/wire/commit-history-walk";
+import type { RefName } from "@/lib/ref-name";
 import { resolveCompareRef } from "../refs/ref-resolution";
 import { compareRefs } from "./use-compare";
 
@@ -16,7 +17,7 @@ for (const number of [...Array.from({ length: 300 }, (_, i) => i + 1), 999]) {
   commits.set(hash, { hash, parents, tree: "", author: who, committer: who, message: "" });
 }
 
-let refs: Map<string, string>;
+let refs: Map<RefName, string>;
 /** What the servers tell once they are asked about a ref. */
 let onAsked: () => void;
 beforeEach(() => {

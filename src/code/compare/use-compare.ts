@@ -60,8 +60,8 @@ export async function compareRefs(
     resolveCompareRef(requested, state, kind === "head" ? commitId : undefined),
   );
   if (!base || !head) return { kind: "error", message: "One of the selected refs is no longer available." };
-  for (const { requested, fullName = "" } of [base, head]) {
-    const noCommit = noCommitText(state.effectiveRefs.get(fullName));
+  for (const { requested, fullName } of [base, head]) {
+    const noCommit = noCommitText(fullName && state.effectiveRefs.get(fullName));
     if (noCommit) return { kind: "error", message: `The tag ${requested} ${noCommit}.`, isFinal: true };
   }
   const comparison = await compareToShow(pool, base.commitId, head.commitId, signal);

@@ -1,7 +1,7 @@
 import type { StateWarning } from "@/git/pool/pool-state";
+import { shortRefName } from "@/lib/ref-name";
 import { formatRelativeTime } from "@/lib/time-text";
 import { urlHostname } from "@/lib/url-text";
-import { shortRefName } from "../refs/ref-list";
 
 interface StateNotice {
   /** "warning" when servers and signed state disagree about a ref that both know. */
@@ -38,7 +38,7 @@ function commitWithTime(id: string, seconds: number | undefined): string {
   return `commit ${shorten(id)}${relative ? ` (${relative})` : ""}`;
 }
 
-/** Without "refs/heads/" or "refs/tags/", unless both a branch and a tag have that name. */
+/** In short, unless both a branch and a tag have that name. */
 function nameOf(fullName: string, signed: readonly { name: string }[]): string {
   const short = shortRefName(fullName);
   const hasNamesake = signed.some(({ name }) => name !== fullName && shortRefName(name) === short);

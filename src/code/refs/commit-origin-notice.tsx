@@ -1,10 +1,10 @@
 import { TriangleAlert } from "lucide-react";
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { usePoolState } from "@/git/pool/use-repository-git-pool";
+import { shortRefName } from "@/lib/ref-name";
 import { useRepoContext } from "@/repo/repo-context";
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
 import { isKnownToBeElsewhere } from "./commit-origin";
-import { shortRefName } from "./ref-list";
 
 /**
  * Stands on pages that an address leads to by a commit's id. Git servers also keep what strangers propose, and a link

@@ -9,6 +9,7 @@ import { GitServerPool } from "@/git/pool/git-server-pool";
 import { comparedCommit } from "@/git/pool/history-queries";
 import { isConcluded } from "@/git/pool/pool-state";
 import { encodePktLine, FLUSH } from "@/git/wire/pkt-lines";
+import type { RefName } from "@/lib/ref-name";
 import { slicesOf } from "@/lib/slices";
 import { measureBranch } from "./use-branch-divergence";
 
@@ -117,7 +118,7 @@ async function makeCase(seed: number) {
     const parents = isRoot ? [] : [pick(commits.slice(-2)), ...(roll() < 0.3 ? [pick(commits)] : [])];
     commits.push(await objects.commit(`${seed} ${i}`, 1_700_000_000 + i, [...new Set(parents)]));
   }
-  const signed = new Map([
+  const signed = new Map<RefName, string>([
     ["refs/heads/main", pick(commits)],
     ["refs/heads/dev", pick(commits)],
     ["refs/tags/v1", pick(commits)],
@@ -198,7 +199,7 @@ test("whatever servers say, nothing is called signed, ahead, missing, merged or 
         `seed ${seed}`,
       ).toBe(true);
 
-    const [main, dev] = ["refs/heads/main", "refs/heads/dev"].map(
+    const [main, dev] = (["refs/heads/main", "refs/heads/dev"] as const).map(
       (name) => effectiveRefs.get(name)?.commitId ?? "",
     );
     const { signal } = new AbortController();

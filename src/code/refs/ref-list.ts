@@ -2,11 +2,12 @@ import type { AuthoritativeRef, GitPoolState } from "@/git/pool/pool-state";
 import type { SignedRef } from "@/git/pool/signed-refs";
 import { groupBy } from "@/lib/group-by";
 import { compareNames } from "@/lib/name-order";
+import { branchName, branchRef, type RefName, shortRefName, tagRef } from "@/lib/ref-name";
 import { resolveRefAndPath } from "./ref-resolution";
 
 /** A branch or tag, with the commit that it is shown at. */
 export interface RefListItem {
-  /** Without "refs/heads/" or "refs/tags/". */
+  /** In short. */
   name: string;
   /** How addresses name it: in full where its short name means something else. */
   linkName: string;
@@ -29,12 +30,8 @@ export interface RefListItem {
 
 type EffectiveRefs = GitPoolState["effectiveRefs"];
 
-export function shortRefName(name: string): string {
-  return name.replace(/^refs\/(heads|tags)\//, "");
-}
-
-export function fullRefName({ name, isBranch }: Pick<RefListItem, "name" | "isBranch">): string {
-  return `refs/${isBranch ? "heads" : "tags"}/${name}`;
+export function fullRefName({ name, isBranch }: Pick<RefListItem, "name" | "isBranch">): RefName {
+  return isBranch ? branchRef(name) : tagRef(name);
 }
 
 /** Follows the name of a tag that has no commit; undefined for all others. */
@@ -43,13 +40,13 @@ export function noCommitText(ref: Pick<AuthoritativeRef, "targetType"> | undefin
 }
 
 function itemOf(
-  fullName: string,
+  fullName: RefName,
   ref: AuthoritativeRef,
   refs: EffectiveRefs,
   defaultBranch?: string,
 ): RefListItem {
   const name = shortRefName(fullName);
-  const isBranch = fullName.startsWith("refs/heads/");
+  const isBranch = branchName(fullName) !== undefined;
   const { commitId, tagId, signed, isSubstitute, targetType, isPending } = ref;
   return {
     name,
@@ -71,10 +68,9 @@ type RefSource = Pick<GitPoolState, "effectiveRefs" | "defaultBranch">;
 /** What was made of the refs so far. Many repositories have thousands, and a page mostly shows one of them. */
 interface RefTable {
   defaultBranch: string | undefined;
-  /** By full name. */
-  items: Map<string, RefListItem>;
+  items: Map<RefName, RefListItem>;
   list?: readonly RefListItem[];
-  namesByCommit?: ReadonlyMap<string, readonly string[]>;
+  namesByCommit?: ReadonlyMap<string, readonly RefName[]>;
   itemsByCommit: Map<string, readonly RefListItem[]>;
 }
 
@@ -88,7 +84,7 @@ function tableOf({ effectiveRefs, defaultBranch }: RefSource): RefTable {
   return table;
 }
 
-const isListed = (fullName: string) => /^refs\/(heads|tags)\//.test(fullName);
+const isListed = (fullName: RefName) => shortRefName(fullName) !== fullName;
 
 /** Whether there is any branch or tag. */
 export function hasRefs({ effectiveRefs }: Pick<GitPoolState, "effectiveRefs">): boolean {
@@ -97,7 +93,7 @@ export function hasRefs({ effectiveRefs }: Pick<GitPoolState, "effectiveRefs">):
 }
 
 /** The branch or tag of that full name; the same object for as long as no ref changes. */
-export function findRefItem(source: RefSource, fullName: string): RefListItem | undefined {
+export function findRefItem(source: RefSource, fullName: RefName): RefListItem | undefined {
   const ref = source.effectiveRefs.get(fullName);
   if (!ref || !isListed(fullName)) return undefined;
   const { items } = tableOf(source);
@@ -108,7 +104,7 @@ export function findRefItem(source: RefSource, fullName: string): RefListItem | 
 
 export function findDefaultBranch(source: RefSource): RefListItem | undefined {
   const { defaultBranch } = source;
-  return defaultBranch === undefined ? undefined : findRefItem(source, `refs/heads/${defaultBranch}`);
+  return defaultBranch === undefined ? undefined : findRefItem(source, branchRef(defaultBranch));
 }
 
 /** The default branch first, then branches before tags. */
@@ -117,7 +113,7 @@ const byPlace = (a: RefListItem, b: RefListItem) =>
   Number(b.isBranch) - Number(a.isBranch) ||
   compareNames(a.name, b.name);
 
-const listItems = (source: RefSource, names: Iterable<string>) =>
+const listItems = (source: RefSource, names: Iterable<RefName>) =>
   [...names].flatMap((name) => findRefItem(source, name) ?? []).sort(byPlace);
 
 /** All branches and tags, in order. */
@@ -138,6 +134,6 @@ export function refsAt(source: RefSource, commitId: string): readonly RefListIte
   return items;
 }
 
-function namesByCommit(refs: EffectiveRefs): ReadonlyMap<string, readonly string[]> {
+function namesByCommit(refs: EffectiveRefs): ReadonlyMap<string, readonly RefName[]> {
   return groupBy(refs.keys(), (name) => refs.get(name)?.commitId ?? "");
 }

@@ -1,11 +1,12 @@
 import { isFullCommitId } from "@/git/objects/commit-ids";
 import type { AuthoritativeRef, GitPoolState } from "@/git/pool/pool-state";
+import { branchName, branchRef, isRefName, type RefName, shortRefName, tagRef } from "@/lib/ref-name";
 
 type EffectiveRefs = GitPoolState["effectiveRefs"];
 
 export interface RefAndPath {
   /** Missing for a commit id. */
-  fullName?: string;
+  fullName?: RefName;
   commitId: string;
   /** Something is still to be read that may change the commit. */
   isPending: boolean;
@@ -15,7 +16,7 @@ export interface RefAndPath {
 
 /** The branch or tag of that name, in full or short. A branch goes before a tag of the same name. */
 function findRef(refs: EffectiveRefs, text: string, isWanted: (ref: AuthoritativeRef) => boolean) {
-  const names = text.startsWith("refs/") ? [text] : [`refs/heads/${text}`, `refs/tags/${text}`];
+  const names = text !== "HEAD" && isRefName(text) ? [text] : [branchRef(text), tagRef(text)];
   for (const fullName of names) {
     const ref = refs.get(fullName);
     if (ref && isWanted(ref)) return { fullName, ref };
@@ -60,7 +61,7 @@ export interface CompareRefResolution {
   requested: string;
   commitId: string;
   /** Missing for a commit id, and for a HEAD that no server names. */
-  fullName?: string;
+  fullName?: RefName;
   kind: "head" | "commit" | "branch" | "tag";
 }
 
@@ -71,14 +72,14 @@ export function resolveCompareRef(
 ): CompareRefResolution | undefined {
   if (!requested) return undefined;
   if (requested === "HEAD") {
-    const fullName = defaultBranch && `refs/heads/${defaultBranch}`;
-    const commitId = effectiveRefs.get(fullName ?? "")?.commitId ?? headCommit;
+    const fullName = defaultBranch === undefined ? undefined : branchRef(defaultBranch);
+    const commitId = (fullName && effectiveRefs.get(fullName)?.commitId) ?? headCommit;
     return commitId ? { requested, commitId, fullName, kind: "head" } : undefined;
   }
   const found = resolveRef(requested, effectiveRefs);
   if (!found) return undefined;
   const { fullName, commitId } = found;
   if (fullName === undefined) return { requested, commitId, kind: "commit" };
-  const kind = /^refs\/(heads|tags)\//.exec(fullName)?.[1];
-  return kind ? { requested, commitId, fullName, kind: kind === "heads" ? "branch" : "tag" } : undefined;
+  if (shortRefName(fullName) === fullName) return undefined;
+  return { requested, commitId, fullName, kind: branchName(fullName) === undefined ? "tag" : "branch" };
 }

@@ -3,6 +3,7 @@ import { RepositoryState } from "@/events/repository/state-event";
 import { sampleEvent } from "@/events/sample-event";
 import type { CloneUrlState, ServerRefStatus } from "@/git/pool/clone-url-tracker";
 import { sampleInfoRefs } from "@/git/wire/sample-info-refs";
+import { branchRef } from "@/lib/ref-name";
 import type { RefListItem } from "./ref-list";
 import {
   previousStateEvent,
@@ -18,7 +19,7 @@ const [A, B, C, TAG] = ["a", "b", "c", "d"].map((digit) => digit.repeat(40)) as 
   string,
   string,
 ];
-const MAIN = "refs/heads/main";
+const MAIN = branchRef("main");
 
 const state = (commit: string, created_at = 1000, id = "5".repeat(64)) =>
   new RepositoryState({

@@ -4,6 +4,7 @@ import { type CloneUrlState, commitOn } from "@/git/pool/clone-url-tracker";
 import type { ExplorerSource, GitPoolState } from "@/git/pool/pool-state";
 import { isUnreadTag } from "@/git/pool/signed-refs";
 import { isNewerEvent } from "@/lib/newest-first";
+import type { RefName } from "@/lib/ref-name";
 import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import { effectiveSource } from "../explorer-source";
 import { fullRefName, type RefListItem } from "./ref-list";
@@ -58,7 +59,7 @@ export function previousStateEvent(
 
 /** The previous state's word for a ref, when the server still has that commit. */
 export function matchPreviousState(
-  fullName: string,
+  fullName: RefName,
   serverCommit: string,
   previous: NostrEvent | undefined,
 ): { oldStateCommit: string; oldStateCreatedAt: number } | undefined {

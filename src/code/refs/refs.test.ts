@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
 import type { AuthoritativeRef } from "@/git/pool/pool-state";
+import type { RefName } from "@/lib/ref-name";
 import { findRefItem, listRefs, refsAt } from "./ref-list";
 import { resolveCompareRef, resolveRefAndPath } from "./ref-resolution";
 
@@ -11,7 +12,7 @@ const signed = (commitId: string, tagId?: string): AuthoritativeRef => ({
   source: "state",
 });
 const unsigned = (commitId: string): AuthoritativeRef => ({ commitId, source: "git" });
-const effectiveRefs = new Map([
+const effectiveRefs = new Map<RefName, AuthoritativeRef>([
   ["HEAD", unsigned(id("a"))],
   ["refs/heads/feature", signed(id("b"))],
   ["refs/heads/feature/x", signed(id("c"))],

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from "react";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { GitPoolState } from "@/git/pool/pool-state";
+import { branchRef } from "@/lib/ref-name";
 import { type RefAndPath, resolveRefAndPath } from "./ref-resolution";
 
 /** What an address leads to; undefined while nobody knows it for certain. */
@@ -8,7 +9,8 @@ export function placeOf(
   { effectiveRefs, defaultBranch }: GitPoolState,
   refAndPath: string | undefined,
 ): RefAndPath | undefined {
-  const place = resolveRefAndPath(refAndPath || `refs/heads/${defaultBranch}`, effectiveRefs);
+  const text = refAndPath || (defaultBranch && branchRef(defaultBranch));
+  const place = text ? resolveRefAndPath(text, effectiveRefs) : undefined;
   return place?.isPending ? undefined : place;
 }
 

@@ -1,5 +1,6 @@
 import { useCallback, useMemo, useState } from "react";
 import type { GitPoolState } from "@/git/pool/pool-state";
+import type { RefName } from "@/lib/ref-name";
 import { useRepoState } from "@/repo/repo-context";
 import { effectiveSource } from "../explorer-source";
 import type { GitPage } from "../git-page-frame";
@@ -130,8 +131,8 @@ export function useRefSummary(
 }
 
 /** Where a server has another commit than what was signed. No other ref can be a mismatch. */
-function namesOfRefsBehind(servers: Servers): string[] {
-  const names = new Set<string>();
+function namesOfRefsBehind(servers: Servers): RefName[] {
+  const names = new Set<RefName>();
   for (const { refStatus } of servers.values())
     for (const [name, status] of refStatus) if (status === "behind") names.add(name);
   return [...names];

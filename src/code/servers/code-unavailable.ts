@@ -1,7 +1,7 @@
 import type { CloneUrlState } from "@/git/pool/clone-url-tracker";
 import type { GitPoolState } from "@/git/pool/pool-state";
 import type { RefListItem } from "../refs/ref-list";
-import { serverBranchNames, serverHasRef } from "./server-refs";
+import { hasBranches, serverHasRef } from "./server-refs";
 
 /** Why a repository's code can't be shown. */
 export interface CodeUnavailableDetail {
@@ -78,7 +78,7 @@ export function classifyServerAvailability(
     const isMissing = server.lastErrorKind === "not-git" || server.lastErrorKind === "http-error";
     return isMissing ? "not-found" : "connection-error";
   }
-  if (serverBranchNames(server).length === 0) return "empty";
+  if (!hasBranches(server)) return "empty";
   if (requestedRef && !serverHasRef(server, requestedRef)) return "branch-not-found";
   const { lastObjectFetch } = server;
   if (!lastObjectFetch || (requestedCommit && lastObjectFetch.commitHash !== requestedCommit)) {

@@ -1,5 +1,6 @@
 import { ChevronDown } from "lucide-react";
 import type { CrossRefDiscrepancy, GitPoolState } from "@/git/pool/pool-state";
+import { tagName } from "@/lib/ref-name";
 import { formatRelativeTime } from "@/lib/time-text";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
 import { Name } from "@/ui/name";
@@ -19,9 +20,8 @@ function Chevron() {
 }
 
 function displayName(refName: string): string {
-  return refName.startsWith("refs/tags/")
-    ? refName.replace("refs/tags/", "tag: ")
-    : refName.replace(/^refs\/(heads\/)?/, "");
+  const tag = tagName(refName);
+  return tag === undefined ? refName.replace(/^refs\/(heads\/)?/, "") : `tag: ${tag}`;
 }
 
 /** The other refs on which the servers disagree among themselves. */

@@ -4,6 +4,7 @@ import { commitTimestamp } from "@/git/objects/commit-text";
 import { type CloneUrlState, commitOn, type ServerRefStatus } from "@/git/pool/clone-url-tracker";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useSingleCommit } from "@/git/pool/use-commit";
+import type { RefName } from "@/lib/ref-name";
 import { formatRelativeTime } from "@/lib/time-text";
 import { shortenGraspUrlNpub } from "@/links/clone-url-text";
 import { mergeClassNames } from "@/ui/class-names";
@@ -45,7 +46,7 @@ function statusLabel({ status, gitIsAhead, servesOlderState }: ServerStanding, h
 
 /** The ref that the page shows. */
 export interface ShownRef {
-  fullName: string;
+  fullName: RefName;
   isDefault: boolean;
 }
 

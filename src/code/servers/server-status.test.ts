@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
 import type { CloneUrlState, ServerRefStatus } from "@/git/pool/clone-url-tracker";
 import { sampleInfoRefs } from "@/git/wire/sample-info-refs";
+import { branchRef } from "@/lib/ref-name";
 import { buildServerRefStatuses, healthTones } from "./server-status";
 import { type SourceFacts, servesPreviousState, sourceNotes } from "./source-notes";
 
@@ -20,7 +21,7 @@ it("tells each server's word on the shown ref, in the order of the clone URLs", 
   const answered = {
     status: "ok",
     usesProxy: true,
-    refStatus: new Map([["refs/heads/main", "behind" as const]]),
+    refStatus: new Map([[branchRef("main"), "behind" as const]]),
     infoRefs: sampleInfoRefs({ "refs/heads/main": "abc" }),
   } as const;
   const urls = new Map<string, CloneUrlState>([
@@ -87,7 +88,7 @@ it.each<[string, Partial<SourceFacts>, string]>([
 });
 
 it("calls a server merely late only when it has the commits of the state before", () => {
-  const main = "refs/heads/main";
+  const main = branchRef("main");
   const before = sampleEvent({
     kind: 30618,
     tags: [

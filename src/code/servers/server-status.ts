@@ -1,5 +1,6 @@
 import { type CloneUrlState, commitOn, type ServerRefStatus } from "@/git/pool/clone-url-tracker";
 import type { GitPoolState } from "@/git/pool/pool-state";
+import { branchRef, type RefName } from "@/lib/ref-name";
 
 type ServerTone = "success" | "warning" | "error" | "connected" | "loading";
 
@@ -34,14 +35,14 @@ export type ProvenRefs = Pick<GitPoolState, "authoritativeRefs" | "defaultBranch
  */
 export function isProvenAhead(
   { authoritativeRefs, defaultBranch, warning }: ProvenRefs,
-  fullRefName: string,
+  refName: RefName,
   commitId: string | undefined,
 ): boolean {
   if (commitId === undefined) return false;
   // While a server moves on from there, it is not known yet what its next commit is.
   const isKnown = warning?.kind === "state-behind-git" && warning.gitCommitId === commitId;
-  if (isKnown && fullRefName === `refs/heads/${defaultBranch}`) return true;
-  return authoritativeRefs.get(fullRefName)?.ahead?.includes(commitId) ?? false;
+  if (isKnown && defaultBranch !== undefined && refName === branchRef(defaultBranch)) return true;
+  return authoritativeRefs.get(refName)?.ahead?.includes(commitId) ?? false;
 }
 
 /** How a server stands on all its refs together. */
@@ -67,7 +68,7 @@ export interface ServerRefReport {
 }
 
 export function buildServerRefStatuses(
-  fullRefName: string | undefined,
+  refName: RefName | undefined,
   urls: ReadonlyMap<string, CloneUrlState>,
   cloneUrls: readonly string[],
 ): ServerRefReport[] {
@@ -77,14 +78,14 @@ export function buildServerRefStatuses(
     if (!state || state.status === "untested") return { url, usesProxy, status: "unknown" };
     if (hasFailed(state)) return { url, usesProxy, status: "error", errorKind: state.lastErrorKind };
     const missingHead = state.infoRefs !== undefined && state.headRef === undefined;
-    if (!fullRefName) return { url, usesProxy, status: overallServerStatus(state), missingHead };
+    if (!refName) return { url, usesProxy, status: overallServerStatus(state), missingHead };
     return {
       url,
       usesProxy,
-      status: state.refStatus.get(fullRefName) ?? "connected",
-      serverCommit: commitOn(state, fullRefName),
+      status: state.refStatus.get(refName) ?? "connected",
+      serverCommit: commitOn(state, refName),
       missingHead,
-      missingRef: state.infoRefs !== undefined && !state.infoRefs.refs.has(fullRefName),
+      missingRef: state.infoRefs !== undefined && !state.infoRefs.refs.has(refName),
     };
   });
 }

@@ -5,10 +5,10 @@ import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { eventTemplate } from "@/events/event-template";
 import { tagValue } from "@/events/tag-values";
 import { replacementTime } from "@/lib/newest-first";
+import { branchName, branchRef, isRefName, type RefName } from "@/lib/ref-name";
 
 interface RepoStateRef {
-  /** Begins with "refs/". */
-  name: string;
+  name: RefName;
   /** For an annotated tag the commit it stands for, when the event tells it. */
   commitId: string;
   /** The annotated tag itself, where the event tells both. */
@@ -31,7 +31,7 @@ export function getStateRefs(state: NostrEvent): RepoStateRef[] {
     for (const [name = "", commit] of state.tags)
       if (commit && name.endsWith(PEELED)) peeled.set(name.slice(0, -PEELED.length), commit);
     return state.tags.flatMap(([name = "", value = "", ...parents]) => {
-      if (!name.startsWith("refs/") || name.endsWith(PEELED)) return [];
+      if (!isRefName(name) || name === "HEAD" || name.endsWith(PEELED)) return [];
       const commitId = peeled.get(name) ?? value;
       const tagId = value !== "" && value !== commitId ? { tagId: value } : undefined;
       return commitId ? [{ name, commitId, ...tagId, parentCommitIds: parents.filter(Boolean) }] : [];
@@ -39,8 +39,7 @@ export function getStateRefs(state: NostrEvent): RepoStateRef[] {
   });
 }
 
-/** The commit that was signed for a ref, given by its full name. */
-export function getStateCommit(state: NostrEvent | undefined, refName: string): string | undefined {
+export function getStateCommit(state: NostrEvent | undefined, refName: RefName): string | undefined {
   return state && getStateRefs(state).find(({ name }) => name === refName)?.commitId;
 }
 
@@ -80,7 +79,7 @@ export class RepositoryState {
     return getStateHeadCommit(this.event);
   }
   get headBranch(): string | undefined {
-    return this.headRef?.replace(/^refs\/heads\//, "");
+    return branchName(this.headRef) ?? this.headRef;
   }
   get publisherPubkey(): string {
     return this.event.pubkey;
@@ -101,7 +100,7 @@ export const RepositoryStateFactory = {
     setHead = true,
   ): EventFactory<typeof REPO_STATE_KIND> {
     const base = previous?.kind === REPO_STATE_KIND ? previous : undefined;
-    const ref = `refs/heads/${branch}`;
+    const ref = branchRef(branch);
     const replaced = new Set(["d", ref, ref + PEELED, ...(setHead ? ["HEAD"] : [])]);
     const kept = (base?.tags ?? []).filter(([name = ""]) => !replaced.has(name));
     const tags = [["d", identifier], ...kept, [ref, commitId]];
@@ -116,7 +115,7 @@ export const RepositoryStateFactory = {
 
   /** Makes another branch the default one; `state` may be another maintainer's. */
   switchHead(state: NostrEvent, branch: string): EventFactory<typeof REPO_STATE_KIND> {
-    const head = ["HEAD", `ref: refs/heads/${branch}`];
+    const head = ["HEAD", `ref: ${branchRef(branch)}`];
     const tags = state.tags.map((tag) => (tag[0] === "HEAD" ? head : tag));
     return stateTemplate(state, tags.includes(head) ? tags : [...tags, head]);
   },

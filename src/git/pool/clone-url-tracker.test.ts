@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { branchRef } from "@/lib/ref-name";
 import { CorsProxyResolver } from "../wire/cors-proxy";
 import { CloneUrlManager } from "./clone-url-tracker";
 import { RepositoryStateTracker, repositoryStateSnapshotsEqual } from "./repository-state-tracker";
@@ -28,7 +29,7 @@ describe("the preferred server", () => {
 
 describe("servers that lag behind the signed state", () => {
   const state = (secondsAgo: number, ...refs: string[]) => ({
-    refs: refs.map((name) => ({ name, commitId: `${name} commit` })),
+    refs: refs.map((name) => ({ name: branchRef(name), commitId: `${name} commit` })),
     createdAt: Math.floor(Date.now() / 1000) - secondsAgo,
   });
   beforeEach(() => {

@@ -1,3 +1,4 @@
+import type { RefName } from "@/lib/ref-name";
 import { isSameMap } from "@/lib/same-map";
 import type { CorsProxyResolver } from "../wire/cors-proxy";
 import type { GitFailureKind } from "../wire/git-errors";
@@ -27,29 +28,28 @@ export interface CloneUrlState {
   status: "untested" | "ok" | "error" | "permanent-failure";
   usesProxy: boolean;
   infoRefs?: InfoRefs;
-  /** In full, such as "refs/heads/main". */
-  headRef?: string;
+  headRef?: RefName;
   /** Of the last successful operations, in milliseconds. */
   latencyMs?: number;
   lastError?: string;
   lastErrorKind?: GitFailureKind["kind"];
   /** In milliseconds since the epoch. */
   lastSuccessAt?: number;
-  /** By ref name, as compared at the end of the last fetch cycle. */
-  refStatus: ReadonlyMap<string, ServerRefStatus>;
+  /** As compared at the end of the last fetch cycle. */
+  refStatus: ReadonlyMap<RefName, ServerRefStatus>;
   lastObjectFetch?: ObjectFetchOutcome;
 }
 
 /** The commit that a server has for a ref, or says it has. */
 export function commitOn(
   server: Pick<CloneUrlState, "infoRefs"> | undefined,
-  fullRefName: string,
+  refName: RefName,
 ): string | undefined {
-  return server?.infoRefs?.refs.get(fullRefName)?.commitId;
+  return server?.infoRefs?.refs.get(refName)?.commitId;
 }
 
 const LATENCY_SAMPLES = 5;
-const NO_REFS: ReadonlyMap<string, never> = new Map<string, never>();
+const NO_REFS: ReadonlyMap<RefName, never> = new Map<RefName, never>();
 
 export class CloneUrlTracker {
   private current: CloneUrlState;

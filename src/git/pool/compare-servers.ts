@@ -1,3 +1,4 @@
+import type { RefName } from "@/lib/ref-name";
 import type { ServerRef } from "../wire/ref-advertisement";
 import { type AnsweringServer, serversWithRefs } from "./answering-servers";
 import type { CloneUrlState, ServerRefStatus } from "./clone-url-tracker";
@@ -6,7 +7,7 @@ import { isUnreadTag, type SignedRef, type SignedRefs } from "./signed-refs";
 
 interface ServerComparison {
   /** By clone URL, then by ref. */
-  statuses: ReadonlyMap<string, ReadonlyMap<string, ServerRefStatus>>;
+  statuses: ReadonlyMap<string, ReadonlyMap<RefName, ServerRefStatus>>;
   discrepancies: readonly CrossRefDiscrepancy[];
 }
 
@@ -14,10 +15,10 @@ interface ServerComparison {
 export function compareServers(urls: readonly CloneUrlState[], signed: SignedRefs): ServerComparison {
   const { servers } = serversWithRefs(urls);
   const expected = signed ?? firstOfEach(servers);
-  const disputed = new Set<string>();
-  const statuses = new Map<string, ReadonlyMap<string, ServerRefStatus>>();
+  const disputed = new Set<RefName>();
+  const statuses = new Map<string, ReadonlyMap<RefName, ServerRefStatus>>();
   for (const { url, refs } of servers) {
-    const ofServer = new Map<string, ServerRefStatus>();
+    const ofServer = new Map<RefName, ServerRefStatus>();
     for (const [name, ref] of refs) {
       const status = compareRef(ref, expected.get(name));
       ofServer.set(name, status);
@@ -47,8 +48,8 @@ export function reflectsSignedRefs(
 }
 
 /** Without a signed state, the first server that has a ref is what the others are held against. */
-function firstOfEach(servers: readonly AnsweringServer[]): ReadonlyMap<string, SignedRef> {
-  const first = new Map<string, SignedRef>();
+function firstOfEach(servers: readonly AnsweringServer[]): ReadonlyMap<RefName, SignedRef> {
+  const first = new Map<RefName, SignedRef>();
   for (const { refs } of servers)
     for (const [name, { commitId }] of refs) if (!first.has(name)) first.set(name, { commitId });
   return first;
@@ -72,7 +73,7 @@ function isAsSigned({ commitId, tagId }: ServerRef, signed: SignedRef | undefine
 }
 
 function describeDiscrepancy(
-  refName: string,
+  refName: RefName,
   expected: SignedRef | undefined,
   all: readonly AnsweringServer[],
 ): CrossRefDiscrepancy[] {

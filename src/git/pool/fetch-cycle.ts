@@ -1,6 +1,7 @@
 import { linkAbortSignal } from "@/lib/abort-signals";
 import { isDoneWithin } from "@/lib/done-within";
 import { PAGE_GOES_FIRST_MS, pageDrawn } from "@/lib/page-drawn";
+import type { RefName } from "@/lib/ref-name";
 import { isNonHttpCloneUrl } from "@/links/clone-url-text";
 import type { GitCommit } from "../objects/commit-objects";
 import { commitTimestamp } from "../objects/commit-text";
@@ -47,9 +48,9 @@ function computeHealth(statuses: readonly CloneUrlTracker["status"][]): GitPoolS
 }
 
 /** What a server has for the default branch; that of its own may be another one. */
-function headOn({ refs, symrefs }: InfoRefs, headRef: string | undefined): string | undefined {
+function headOn({ refs, symrefs }: InfoRefs, headRef: RefName | undefined): string | undefined {
   const ownHeadRef = symrefs.get("HEAD");
-  return (refs.get(headRef ?? "") ?? refs.get(ownHeadRef ?? ""))?.commitId;
+  return ((headRef && refs.get(headRef)) ?? (ownHeadRef && refs.get(ownHeadRef)))?.commitId;
 }
 
 interface HeadSearch {
@@ -80,20 +81,21 @@ export class FetchCycle {
     this.abort.abort();
   }
 
-  private get headRef(): string | undefined {
+  private get headRef(): RefName | undefined {
     return headRefOf(this.tools.live.evidence);
   }
 
   /** Undefined without a signed state, and where it doesn't list the branch. */
   private get signedHeadCommit(): string | undefined {
-    return this.tools.live.evidence.signed?.get(this.headRef ?? "")?.commitId;
+    const { headRef } = this;
+    return headRef && this.tools.live.evidence.signed?.get(headRef)?.commitId;
   }
 
   private get signedHead(): SignedHead | undefined {
     const { signed, live } = this.tools;
     const { evidence } = live;
-    const { headRef = "" } = this;
-    const ref = evidence.signed?.get(headRef);
+    const { headRef } = this;
+    const ref = headRef && evidence.signed?.get(headRef);
     if (!ref || !signed.currentState) return undefined;
     const { commitId, isPending } = judgeSignedRef(headRef, ref, evidence);
     const currentId = isPending ? "pending" : commitId;

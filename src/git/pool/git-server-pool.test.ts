@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { filter, firstValueFrom, timeout } from "rxjs";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { branchRef, tagRef } from "@/lib/ref-name";
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
@@ -233,7 +234,7 @@ test("reads a signed tag before it believes a server what it stands for, many of
   ]);
   const tagIds = (await git(work, ["rev-parse", ...names.map((name) => `refs/tags/${name}`)])).split("\n");
   one.host.conduct.addedRefs = names.map((name) => `${other} refs/tags/${name}^{}`);
-  const refs = names.map((name, i) => ({ name: `refs/tags/${name}`, commitId: tagIds[i] ?? "" }));
+  const refs = names.map((name, i) => ({ name: tagRef(name), commitId: tagIds[i] ?? "" }));
   open(one);
   pool.setAuthoritativeStateEvent({ refs, createdAt: 0 });
   pool.subscribe(() => {});
@@ -332,7 +333,7 @@ test("another branch, too, goes on from what the servers have while its signed c
 
 test("a server that only says to have the signed commit, or answers late, changes nothing about what takes its place", async () => {
   const [old, next] = [await commit("Old", 0), await commit("New", 10)];
-  const refs = ["refs/heads/main", "refs/heads/dev"];
+  const refs = [branchRef("main"), branchRef("dev")];
   for (const ref of refs) await Promise.all([one.push(old, ref), two.push(old, ref), three.push(old, ref)]);
   three.host.conduct.addedRefs = refs.map((ref) => `${next} ${ref}`);
   two.host.conduct.delay = 1000;

@@ -1,5 +1,6 @@
 import { distinctUntilChanged, map, type Observable, type Subscription } from "rxjs";
 import { handBackThread } from "@/lib/hand-back-thread";
+import type { RefName } from "@/lib/ref-name";
 import type { GitAuthorizationProvider } from "../access/git-authorization";
 import { GitObjectCache } from "../cache/object-cache";
 import { CorsProxyResolver } from "../wire/cors-proxy";
@@ -41,7 +42,7 @@ export class GitServerPool extends PoolReads {
   private fetchTask: Promise<void> | undefined;
   private hasAuthoritativeState = false;
   /** Those that pages show, and what is merged into. */
-  private readonly askedRefs = new Set<string>();
+  private readonly askedRefs = new Set<RefName>();
 
   constructor({ cloneUrls, authorizationProvider }: GitServerPoolOptions) {
     const cors = new CorsProxyResolver(authorizationProvider ? null : undefined);
@@ -224,7 +225,7 @@ export class GitServerPool extends PoolReads {
    * Gives what a ref stands for once all that speaks for another commit has been judged, or could not be read. From then
    * on it is judged anew whenever servers or maintainers say something else.
    */
-  async resolveRef(ref: string): Promise<AuthoritativeRef | undefined> {
+  async resolveRef(ref: RefName): Promise<AuthoritativeRef | undefined> {
     this.askedRefs.add(ref);
     for (;;) {
       await this.judge([ref]);
@@ -234,7 +235,7 @@ export class GitServerPool extends PoolReads {
     }
   }
 
-  private async judge(refs: readonly string[]): Promise<void> {
+  private async judge(refs: readonly RefName[]): Promise<void> {
     const { revision } = this.proofs;
     const { evidence } = this.live;
     await Promise.all(refs.map((ref) => this.proofs.ensure(ref, evidence)));

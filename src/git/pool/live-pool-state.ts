@@ -1,4 +1,5 @@
 import { BehaviorSubject } from "rxjs";
+import { branchName } from "@/lib/ref-name";
 import { isSameMap } from "@/lib/same-map";
 import { serversWithRefs } from "./answering-servers";
 import type { CloneUrlManager } from "./clone-url-tracker";
@@ -144,12 +145,11 @@ export class LivePoolState {
       () => deriveEffectiveRefs(next.viewSource, next.authoritativeRefs, evidence),
     );
     next.headRef = headRefOf(evidence);
-    const head = next.authoritativeRefs.get(next.headRef ?? "");
+    const head = next.headRef && next.authoritativeRefs.get(next.headRef);
     if (!isSameRef(head, next.authoritativeHead)) next.authoritativeHead = head;
-    const ownHeadRef = next.urls.get(next.viewSource)?.headRef ?? "";
-    next.defaultBranch = branchName(next.effectiveRefs.has(ownHeadRef) ? ownHeadRef : next.headRef);
+    const ownHeadRef = next.urls.get(next.viewSource)?.headRef;
+    const isOwnShown = ownHeadRef !== undefined && next.effectiveRefs.has(ownHeadRef);
+    next.defaultBranch = branchName(isOwnShown ? ownHeadRef : next.headRef);
     if (!isSameRecord(this.value, next)) this.changes.next(next);
   }
 }
-
-const branchName = (ref: string | undefined) => /^refs\/heads\/(.+)$/.exec(ref ?? "")?.[1];

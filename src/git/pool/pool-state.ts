@@ -1,3 +1,4 @@
+import type { RefName } from "@/lib/ref-name";
 import type { GitCommit } from "../objects/commit-objects";
 import type { CloneUrlState } from "./clone-url-tracker";
 import type { SignedRef } from "./signed-refs";
@@ -38,7 +39,7 @@ export type StateWarning =
 
 /** Servers that disagree about a ref. */
 export interface CrossRefDiscrepancy {
-  refName: string;
+  refName: RefName;
   disagreeCount: number;
   totalServers: number;
   expectedCommit: string;
@@ -63,17 +64,17 @@ export interface GitPoolState {
   pulling: boolean;
   /** The newest commit of the default branch. */
   latestCommit: GitCommit | undefined;
-  /** In full, the ref that HEAD stands for, whatever source is shown. */
-  headRef: string | undefined;
+  /** The branch that HEAD stands for, whatever source is shown. */
+  headRef: RefName | undefined;
   /** The short name of the branch that HEAD stands for in the chosen source. */
   defaultBranch: string | undefined;
   warning: StateWarning | undefined;
-  /** By full ref name, whatever source is shown: what merges and proposals go by. */
-  authoritativeRefs: ReadonlyMap<string, AuthoritativeRef>;
+  /** Whatever source is shown: what merges and proposals go by. */
+  authoritativeRefs: ReadonlyMap<RefName, AuthoritativeRef>;
   authoritativeHead: AuthoritativeRef | undefined;
   viewSource: ExplorerSource;
   /** The same as the view source has it: what pages show. */
-  effectiveRefs: ReadonlyMap<string, AuthoritativeRef>;
+  effectiveRefs: ReadonlyMap<RefName, AuthoritativeRef>;
   error: string | undefined;
   /** In Unix seconds. */
   lastCheckedAt: number | undefined;
@@ -92,11 +93,12 @@ export function isConcluded({ loading, pulling, lastCheckedAt, error }: GitPoolS
   return !loading && !pulling && (lastCheckedAt !== undefined || error !== undefined);
 }
 
-const NO_REFS: ReadonlyMap<string, never> = new Map<string, never>();
+const NO_URLS: GitPoolState["urls"] = new Map();
+const NO_REFS: ReadonlyMap<RefName, never> = new Map<RefName, never>();
 
 export function createInitialGitPoolState(): GitPoolState {
   return {
-    urls: NO_REFS,
+    urls: NO_URLS,
     winnerUrl: undefined,
     health: "idle",
     loading: false,

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { branchRef, type RefName, tagRef } from "@/lib/ref-name";
 import { isAbbreviationOf } from "../objects/commit-ids";
 import { encodePktLine } from "../wire/pkt-lines";
 import { parseRefAdvertisement } from "../wire/ref-advertisement";
@@ -33,8 +34,8 @@ function server(
   return { url, status, usesProxy: false, infoRefs, refStatus: new Map() };
 }
 
-function state(refs: Record<string, string>, headRef?: string): KnownState {
-  const list = Object.entries(refs).map(([name, commitId]) => ({ name, commitId }));
+function state(refs: Readonly<Record<string, string>>, headRef?: string): KnownState {
+  const list = Object.entries(refs).map(([name, commitId]) => ({ name: name as RefName, commitId }));
   return { refs: list, headRef, createdAt: 1 };
 }
 
@@ -138,28 +139,28 @@ test("nobody can hang a message of their own on a signed commit that others tag 
 
 test("what nobody signed is what most servers have, then what the preferred one has", () => {
   const urls = [
-    server("one", { x: a, y: b }),
-    server("two", { x: b, y: a }),
-    server("three", { x: b }),
-    server("four", { x: c, z: c }, "error"),
+    server("one", { "refs/x": a, "refs/y": b }),
+    server("two", { "refs/x": b, "refs/y": a }),
+    server("three", { "refs/x": b }),
+    server("four", { "refs/x": c, "refs/z": c }, "error"),
   ];
   const refs = deriveAuthoritativeRefs(evidence(urls, null));
   expect([...refs].map(([name, { commitId, sourceUrl }]) => [name, commitId, sourceUrl])).toEqual([
-    ["x", b, "two"],
-    ["y", a, "two"],
+    ["refs/x", b, "two"],
+    ["refs/y", a, "two"],
     // The fourth server is lost, but what it told stays.
-    ["z", c, "four"],
+    ["refs/z", c, "four"],
   ]);
   const { statuses, discrepancies } = compareServers([...urls, server("five", {}, "untested")], undefined);
-  expect(["one", "two", "four", "five"].map((url) => statuses.get(url)?.get("x"))).toEqual([
+  expect(["one", "two", "four", "five"].map((url) => statuses.get(url)?.get("refs/x"))).toEqual([
     "match",
     "behind",
     "error",
     "unknown",
   ]);
   expect(discrepancies).toMatchObject([
-    { refName: "x", expectedCommit: a, disagreeCount: 2, totalServers: 3 },
-    { refName: "y", expectedCommit: b, disagreeCount: 1, totalServers: 2 },
+    { refName: "refs/x", expectedCommit: a, disagreeCount: 2, totalServers: 3 },
+    { refName: "refs/y", expectedCommit: b, disagreeCount: 1, totalServers: 2 },
   ]);
 });
 
@@ -211,12 +212,13 @@ test.each([
 });
 
 test("no server makes a branch the default one that nobody has, nor anything else", () => {
-  const pointing = (url: string, head: string, refs: Record<string, string>) => {
+  const pointing = (url: string, head: RefName, refs: Record<string, string>) => {
     const one = server(url, refs);
-    if (one.infoRefs) one.infoRefs = { ...one.infoRefs, symrefs: new Map([["HEAD", head]]) };
+    if (one.infoRefs)
+      one.infoRefs = { ...one.infoRefs, symrefs: new Map<RefName, RefName>([["HEAD", head]]) };
     return one;
   };
-  const headOf = (...heads: [string, string]) =>
+  const headOf = (...heads: [RefName, RefName]) =>
     headRefOf(
       evidence(
         [
@@ -248,9 +250,9 @@ function makeCase(seed: number) {
   const roll = dice(seed);
   const pick = <T>(list: readonly T[]): T => list[roll(list.length)] as T;
   const hex = (length: number) => Array.from({ length }, () => roll(16).toString(16)).join("");
-  const names = ["refs/heads/main", "refs/heads/dev", "refs/tags/v1", "refs/tags/v2", "refs/tags/v3"];
-  const truth = new Map(names.map((name) => [name, hex(40)]));
-  const tags = new Map(
+  const names = [...["main", "dev"].map(branchRef), ...["v1", "v2", "v3"].map(tagRef)];
+  const truth = new Map<RefName, string>(names.map((name) => [name, hex(40)]));
+  const tags = new Map<RefName, string | undefined>(
     names.map((name) => [name, name.startsWith("refs/tags/") && roll(2) ? hex(40) : undefined]),
   );
   const honestLines = names.flatMap((name) => {
@@ -258,7 +260,7 @@ function makeCase(seed: number) {
     const commit = truth.get(name) ?? "";
     return tagId ? [[name, tagId] as const, [`${name}^{}`, commit] as const] : [[name, commit] as const];
   });
-  const signedText = (name: string) => {
+  const signedText = (name: RefName) => {
     const full = (roll(2) && tags.get(name)) || (truth.get(name) ?? "");
     return roll(4) === 0 ? full.slice(0, 7 + roll(20)) : full;
   };

@@ -1,9 +1,10 @@
+import { branchName, type RefName } from "@/lib/ref-name";
 import { objectIdOf, type ServerRef } from "../wire/ref-advertisement";
 import type { AnsweringServer } from "./answering-servers";
 import type { AuthoritativeRef, ExplorerSource } from "./pool-state";
 import { isUnreadTag, type SignedRef, type SignedRefs, type TaggedObjectOf } from "./signed-refs";
 
-type RefMap = ReadonlyMap<string, AuthoritativeRef>;
+type RefMap = ReadonlyMap<RefName, AuthoritativeRef>;
 
 /** What one server has under a name. */
 export interface ServerRefCandidate extends ServerRef {
@@ -42,14 +43,14 @@ export interface RefEvidence {
   /** The signed commit of the default branch, when no server has it. */
   lostCommit: string | undefined;
   /** The same for those of other branches that were asked for. */
-  isLost: (ref: string, commitId: string, servers: readonly AnsweringServer[]) => boolean;
+  isLost: (ref: RefName, commitId: string, servers: readonly AnsweringServer[]) => boolean;
   descentOf: DescentOf;
   taggedObjectOf: TaggedObjectOf;
 }
 
-const isBranch = (ref: string) => ref.startsWith("refs/heads/");
+const isBranch = (ref: string): ref is RefName => branchName(ref) !== undefined;
 
-function groupServerRefCandidates(servers: readonly AnsweringServer[], ref: string): ServerRefGroup[] {
+function groupServerRefCandidates(servers: readonly AnsweringServer[], ref: RefName): ServerRefGroup[] {
   const groups: ServerRefGroup[] = [];
   for (const server of servers) {
     const found = server.refs.get(ref);
@@ -84,7 +85,7 @@ function selectLargestGroup(
 
 /** What most servers have under a name that nobody has signed. */
 export function findUnsignedRef(
-  ref: string,
+  ref: RefName,
   { servers, winnerUrl }: Pick<RefEvidence, "servers" | "winnerUrl">,
 ): ServerRefCandidate | undefined {
   return selectLargestGroup(groupServerRefCandidates(servers, ref), winnerUrl);
@@ -92,7 +93,7 @@ export function findUnsignedRef(
 
 /** The servers' commits that may follow the signed one. Branches move on; a tag stays where it was signed. */
 export function rivalGroups(
-  ref: string,
+  ref: RefName,
   { commitId }: SignedRef,
   servers: readonly AnsweringServer[],
 ): ServerRefGroup[] {
@@ -104,7 +105,7 @@ export function rivalGroups(
 }
 
 /** The signed commit, or the newest of the servers' that is proven to follow it. */
-export function judgeSignedRef(ref: string, signed: SignedRef, evidence: RefEvidence): AuthoritativeRef {
+export function judgeSignedRef(ref: RefName, signed: SignedRef, evidence: RefEvidence): AuthoritativeRef {
   const { commitId } = signed;
   if (isUnreadTag(signed)) {
     return {
@@ -166,7 +167,7 @@ function selectNewest(
 }
 
 /** The annotated tag of a signed commit. Nothing proves whose message belongs to it: where servers differ, it has none. */
-function tagIdOf(ref: string, commitId: string, servers: readonly AnsweringServer[]): string | undefined {
+function tagIdOf(ref: RefName, commitId: string, servers: readonly AnsweringServer[]): string | undefined {
   if (isBranch(ref)) return undefined;
   let found: string | undefined;
   for (const server of servers) {
@@ -181,7 +182,7 @@ function tagIdOf(ref: string, commitId: string, servers: readonly AnsweringServe
 
 /** Undefined for a commit, and for what nobody has read. */
 function findTargetType(
-  ref: string,
+  ref: RefName,
   named: ServerRef,
   { taggedObjectOf }: Pick<RefEvidence, "taggedObjectOf">,
 ): AuthoritativeRef["targetType"] {
@@ -191,7 +192,7 @@ function findTargetType(
 
 /** Nothing proves what servers have in place of a lost commit, so one alone among many must not decide. */
 export function findSubstitute(
-  ref: string,
+  ref: RefName,
   lostCommit: string,
   { servers, winnerUrl }: Pick<RefEvidence, "servers" | "winnerUrl">,
 ): ServerRefCandidate | undefined {
@@ -205,9 +206,9 @@ export function findSubstitute(
  * The one answer to which commit a ref stands for. What nobody has signed is what most servers have, and so is a branch
  * whose signed commit is lost.
  */
-export function deriveAuthoritativeRefs(evidence: RefEvidence): Map<string, AuthoritativeRef> {
+export function deriveAuthoritativeRefs(evidence: RefEvidence): Map<RefName, AuthoritativeRef> {
   const { servers, lostServers, signed, lostCommit, isLost } = evidence;
-  const refs = new Map<string, AuthoritativeRef>();
+  const refs = new Map<RefName, AuthoritativeRef>();
   for (const [name, ref] of signed ?? []) {
     const judged = judgeSignedRef(name, ref, evidence);
     const { commitId } = judged;
@@ -239,7 +240,7 @@ export function headRefOf({
   signedHeadRef,
   winnerUrl,
 }: Pick<RefEvidence, "servers" | "lostServers" | "signed" | "signedHeadRef" | "winnerUrl">):
-  | string
+  | RefName
   | undefined {
   const headOf = ({ symrefs }: AnsweringServer) => symrefs.get("HEAD") ?? [];
   const offered = [
@@ -250,8 +251,8 @@ export function headRefOf({
   ]
     .flat(2)
     .filter(isBranch);
-  const isSigned = (name: string) => signed?.has(name) === true;
-  const isServed = (name: string) => [...servers, ...lostServers].some(({ refs }) => refs.has(name));
+  const isSigned = (name: RefName) => signed?.has(name) === true;
+  const isServed = (name: RefName) => [...servers, ...lostServers].some(({ refs }) => refs.has(name));
   const firstSigned = servers.length > 0 ? [...(signed?.keys() ?? [])].find(isBranch) : undefined;
   return offered.find(isSigned) ?? firstSigned ?? offered.find(isServed) ?? offered[0];
 }

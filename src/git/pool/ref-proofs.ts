@@ -1,3 +1,4 @@
+import { type RefName, tagName } from "@/lib/ref-name";
 import { isAbbreviationOf } from "../objects/commit-ids";
 import type { GitCommit } from "../objects/commit-objects";
 import { objectIdOf } from "../wire/ref-advertisement";
@@ -32,7 +33,7 @@ interface ProofReaders {
 }
 
 /** Whoever says to have a lost commit is a reason to look for it again: a push may have brought it. */
-const lossKey = (ref: string, commitId: string, servers: readonly AnsweringServer[]) =>
+const lossKey = (ref: RefName, commitId: string, servers: readonly AnsweringServer[]) =>
   [commitId, ...servers.flatMap(({ url, refs }) => (refs.get(ref)?.commitId === commitId ? url : []))].join(
     " ",
   );
@@ -66,10 +67,10 @@ export class RefProofs {
     this.losses.revision > 0 && this.losses.get(lossKey(ref, commitId, servers)) === true;
 
   /** Completes once all that servers have for the ref has been judged, as far as they let it. */
-  async ensure(ref: string, evidence: RefEvidence): Promise<void> {
+  async ensure(ref: RefName, evidence: RefEvidence): Promise<void> {
     const { servers, signed, winnerUrl } = evidence;
     const signedRef = signed?.get(ref);
-    if (ref.startsWith("refs/tags/")) {
+    if (tagName(ref) !== undefined) {
       const id = objectIdOf(signedRef ?? findUnsignedRef(ref, evidence));
       if (id !== undefined) await this.taggedObjects.ensure(id, () => this.readers.readTaggedObject(id));
       return;

@@ -1,6 +1,7 @@
+import type { RefName } from "@/lib/ref-name";
 /** The branches and tags of a repository as its maintainers last signed them. */
 export interface RepositoryStateSnapshot {
-  refs: readonly { name: string; commitId: string; tagId?: string }[];
+  refs: readonly { name: RefName; commitId: string; tagId?: string }[];
   /** The ref that HEAD names, in full. It may be missing from the list. */
   headRef?: string;
   /** When the state event was made, in Unix seconds. */

@@ -1,3 +1,4 @@
+import type { RefName } from "@/lib/ref-name";
 import { isAbbreviationOf, isFullCommitId } from "../objects/commit-ids";
 import type { GitObjectType } from "../objects/git-objects";
 import type { AnsweringServer } from "./answering-servers";
@@ -11,8 +12,8 @@ export interface SignedRef {
   tagId?: string;
 }
 
-/** By full ref name. Null: the repository has no state event. Undefined: nobody knows yet. */
-export type SignedRefs = ReadonlyMap<string, SignedRef> | null | undefined;
+/** Null: the repository has no state event. Undefined: nobody knows yet. */
+export type SignedRefs = ReadonlyMap<RefName, SignedRef> | null | undefined;
 
 /** What a tag stands for: nearly always a commit. */
 export interface TaggedObject {
@@ -58,7 +59,7 @@ function resolveSignedRef(
   return isCalledTag ? { commitId: id, tagId: id } : { commitId: id };
 }
 
-function completeId(text: string, name: string, servers: readonly AnsweringServer[]): string {
+function completeId(text: string, name: RefName, servers: readonly AnsweringServer[]): string {
   const ids = new Set<string>();
   for (const { refs } of servers) {
     const { commitId, tagId } = refs.get(name) ?? {};

@@ -1,3 +1,4 @@
+import { branchRef } from "@/lib/ref-name";
 import type { GitAuthorizationProvider } from "../access/git-authorization";
 import { authorizationHeaders } from "../access/git-authorization";
 import { RefusedRequestError } from "../wire/git-errors";
@@ -16,7 +17,7 @@ export async function pushInitialCommit(
   provider?: GitAuthorizationProvider,
 ): Promise<void> {
   // The server may still have what a deleted repository of the same name held.
-  const update = { newHash: commitHash, refName: "refs/heads/main" };
+  const update = { newHash: commitHash, refName: branchRef("main") };
   const report = await sendReceivePack(
     cloneUrl,
     [update],

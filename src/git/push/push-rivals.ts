@@ -1,5 +1,6 @@
 import { throwIfAborted } from "@/lib/abort-signals";
 import { isDoneWithin } from "@/lib/done-within";
+import { type RefName, shortRefName } from "@/lib/ref-name";
 import { authorizationHeaders, type GitAuthorizationProvider } from "../access/git-authorization";
 import { commitDistances, commitsAmong } from "../commit-graph";
 import type { PackableObject } from "../objects/git-objects";
@@ -21,11 +22,11 @@ export interface BranchPush {
 /** The branch has moved since the push was prepared, to a commit that the push would drop. */
 export class BranchMovedError extends Error {
   constructor(
-    refName: string,
+    refName: RefName,
     readonly commitId: string,
     wasPushed = false,
   ) {
-    const branch = refName.replace("refs/heads/", "");
+    const branch = shortRefName(refName);
     const place = commitId.slice(0, 8);
     super(
       wasPushed

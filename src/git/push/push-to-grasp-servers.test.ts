@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { branchRef } from "@/lib/ref-name";
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GraspServer } from "../../../world/grasp-server";
@@ -165,7 +166,7 @@ test("takes no commit away that somebody else has pushed meanwhile", async () =>
 
 test("tells what each server refused, and refuses by itself what would drop commits", async () => {
   const merge = await childOf(tip);
-  const refUpdate = { refName: "refs/heads/main", oldHash: tip, newHash: merge.hash };
+  const refUpdate = { refName: branchRef("main"), oldHash: tip, newHash: merge.hash };
   const [, second] = servers;
   if (second) second.git.conduct.status = 503;
   let last: PushProgress | undefined;

@@ -2,6 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { getStateRefs } from "@/events/repository/state-event";
 import { throwIfAborted } from "@/lib/abort-signals";
 import { isDoneWithin } from "@/lib/done-within";
+import type { RefName } from "@/lib/ref-name";
 import { authorizationHeaders } from "../access/git-authorization";
 import { assertFastForward } from "../commit-graph";
 import { type PackableObject, ZERO_OBJECT_ID } from "../objects/git-objects";
@@ -79,7 +80,7 @@ export interface TakenPush extends PushProgress {
 interface PushContext extends GraspPush {
   packfile: Uint8Array;
   /** What every server must hold, by ref. */
-  desiredRefs: ReadonlyMap<string, string>;
+  desiredRefs: ReadonlyMap<RefName, string>;
   /** All that branches and tags of the servers stand at, as far as they have told. */
   served: Set<string>;
   /** The clone URLs of those that had all commits, and didn't let the branch move there. */
@@ -94,7 +95,7 @@ function uniqueObjects(objects: readonly PackableObject[]): PackableObject[] {
   return [...new Map(objects.map((object) => [object.hash, object])).values()];
 }
 
-function desiredRefsOf(state: NostrEvent | undefined, { refName, newHash }: RefUpdate): Map<string, string> {
+function desiredRefsOf(state: NostrEvent | undefined, { refName, newHash }: RefUpdate): Map<RefName, string> {
   const signed = state ? getStateRefs(state) : [];
   const refs = new Map(signed.map((ref) => [ref.name, objectIdOf(ref)]));
   refs.set(refName, newHash);
@@ -192,11 +193,11 @@ async function pushToGraspServer(
 ): Promise<PushOutcome> {
   const { desiredRefs, signal, authorizationProvider } = context;
   const headersFor = (url: string) => authorizationHeaders(authorizationProvider, url, signal);
-  let unpushedRefs: ReadonlySet<string> = new Set();
+  let unpushedRefs: ReadonlySet<RefName> = new Set();
   const isInPlace = async () => {
     const refs = (await readServerRefs(cloneUrl, context))?.refs;
     throwIfAborted(signal);
-    const isAsWanted = ([name, value]: [string, string]) =>
+    const isAsWanted = ([name, value]: [RefName, string]) =>
       objectIdOf(refs?.get(name)) === value || unpushedRefs.has(name);
     return refs !== undefined && [...desiredRefs].every(isAsWanted);
   };
@@ -248,7 +249,7 @@ interface PushPlan {
   /** What the server lacks beside the pushed objects. */
   objects: PackableObject[];
   /** Signed, but on no server: whoever signed them has yet to push them, and nobody else has to wait for that. */
-  unpushedRefs: Set<string>;
+  unpushedRefs: Set<RefName>;
   /** Why the server can't be brought to the state. */
   problem?: string;
 }

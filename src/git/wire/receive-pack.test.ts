@@ -2,6 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { branchRef, tagRef } from "@/lib/ref-name";
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
@@ -10,7 +11,7 @@ import { makeBlobObject, ZERO_OBJECT_ID } from "../objects/git-objects";
 import { writePackfile } from "../objects/packfile-writer";
 import { makeTreeObject } from "../objects/tree-objects";
 import { encodePktLine, FLUSH } from "./pkt-lines";
-import { buildReceivePackRequest, parseReportStatus, sendReceivePack } from "./receive-pack";
+import { buildReceivePackRequest, parseReportStatus, type RefUpdate, sendReceivePack } from "./receive-pack";
 import { fetchReceivePackRefs } from "./ref-advertisement";
 
 let folder: string;
@@ -43,9 +44,9 @@ test("a first commit is pushed, cloned, moved and deleted", async () => {
   const second = await makeCommitObject({ ...fields, parentHashes: [first.hash] });
   const pack = await writePackfile([blob, tree, first, second]);
 
-  const refName = "refs/heads/größe";
+  const refName = branchRef("größe");
   const create = { oldHash: ZERO_OBJECT_ID, newHash: first.hash, refName };
-  const push = (...updates: (typeof create)[]) => sendReceivePack(url, updates, pack);
+  const push = (...updates: RefUpdate[]) => sendReceivePack(url, updates, pack);
   expect(await push(create)).toMatchObject({ unpackOk: true, refResults: [{ refName, ok: true }] });
   const clone = join(folder, "clone");
   await git(folder, ["clone", "-q", "--bare", url, clone]);
@@ -54,20 +55,20 @@ test("a first commit is pushed, cloned, moved and deleted", async () => {
 
   const sent = posts();
   expect(await push(create)).toMatchObject({ refResults: [{ refName, ok: true }], rawResponse: "" });
-  const nowhere = { oldHash: first.hash, newHash: ZERO_OBJECT_ID, refName: "refs/heads/none" };
+  const nowhere = { oldHash: first.hash, newHash: ZERO_OBJECT_ID, refName: branchRef("none") };
   expect(await push(nowhere)).toMatchObject({ refResults: [{ ok: true }] });
   expect(await push()).toEqual({ unpackOk: true, refResults: [], rawResponse: "" });
   expect(posts()).toBe(sent);
 
   // The first update is out of date, the second is not.
   const stale = { oldHash: second.hash, newHash: second.hash, refName };
-  const tag = { oldHash: ZERO_OBJECT_ID, newHash: second.hash, refName: "refs/tags/v1" };
+  const tag = { oldHash: ZERO_OBJECT_ID, newHash: second.hash, refName: tagRef("v1") };
   const report = await push({ ...stale, oldHash: tree.hash }, tag, create);
   expect(report.refResults.map(({ ok }) => ok)).toEqual([false, true, true]);
   expect(await push({ oldHash: first.hash, newHash: ZERO_OBJECT_ID, refName })).toMatchObject({
     unpackOk: true,
   });
-  expect([...(await fetchReceivePackRefs(url)).refs.keys()]).toEqual(["refs/tags/v1"]);
+  expect([...(await fetchReceivePackRefs(url)).refs.keys()]).toEqual([tagRef("v1")]);
 });
 
 test("a refusal names the repository, and what the server said", async () => {
@@ -94,14 +95,14 @@ test("a refusal names the repository, and what the server said", async () => {
 
 test("an aborted push sends nothing", async () => {
   const sent = host.requests.length;
-  const update = { oldHash: ZERO_OBJECT_ID, newHash: "1".repeat(40), refName: "refs/heads/x" };
+  const update = { oldHash: ZERO_OBJECT_ID, newHash: "1".repeat(40), refName: branchRef("x") };
   const push = sendReceivePack(url, [update], new Uint8Array(), AbortSignal.abort());
   await expect(push).rejects.toMatchObject({ name: "AbortError" });
   expect(host.requests.length).toBe(sent);
 });
 
 test("capabilities are asked for only when offered", () => {
-  const update = { oldHash: "0", newHash: "1", refName: "refs/heads/x" };
+  const update = { oldHash: "0", newHash: "1", refName: branchRef("x") };
   const request = (...offered: string[]) =>
     new TextDecoder().decode(buildReceivePackRequest([update, update], new Uint8Array([65]), offered));
   expect(request("delete-refs", "report-status", "ofs-delta")).toBe(

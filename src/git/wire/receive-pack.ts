@@ -1,5 +1,6 @@
 import { throwIfAborted } from "@/lib/abort-signals";
 import { joinBytes } from "@/lib/byte-streams";
+import type { RefName } from "@/lib/ref-name";
 import { ZERO_OBJECT_ID } from "../objects/git-objects";
 import { gitHttpErrorFromResponse, readAnswer } from "./http-answer";
 import { demuxSideBandLines, encodePktLine, FLUSH, splitPktLines } from "./pkt-lines";
@@ -10,8 +11,7 @@ export interface RefUpdate {
   oldHash: string;
   /** `ZERO_OBJECT_ID` deletes the ref. */
   newHash: string;
-  /** In full, such as "refs/heads/main". */
-  refName: string;
+  refName: RefName;
 }
 
 /** The same, whatever the ref holds now. */

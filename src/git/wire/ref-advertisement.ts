@@ -1,4 +1,5 @@
 import { throwIfAborted } from "@/lib/abort-signals";
+import { isRefName, type RefName, tagName, tagRef } from "@/lib/ref-name";
 import { isFullCommitId } from "../objects/commit-ids";
 import { GitDataError } from "../objects/git-data-error";
 import { GitFetchError, GitNaturalHttpError } from "./git-errors";
@@ -16,10 +17,10 @@ export interface ServerRef {
 /** What a server says it has. */
 export interface InfoRefs {
   /** By full name, in the server's order. */
-  refs: ReadonlyMap<string, ServerRef>;
+  refs: ReadonlyMap<RefName, ServerRef>;
   capabilities: readonly string[];
   /** The targets of symbolic refs, such as "refs/heads/main" for "HEAD". */
-  symrefs: ReadonlyMap<string, string>;
+  symrefs: ReadonlyMap<RefName, RefName>;
   /** Where the server sent on whoever asked for them: browsers would lose a request for objects on that way. */
   movedTo?: string | undefined;
   /** It has only the newest part of the history. */
@@ -76,8 +77,8 @@ const PEELED = "^{}";
 
 /** Undefined when the answer doesn't come from git. */
 export function parseRefAdvertisement(bytes: Uint8Array): InfoRefs | undefined {
-  const refs = new Map<string, ServerRef>();
-  const symrefs = new Map<string, string>();
+  const refs = new Map<RefName, ServerRef>();
+  const symrefs = new Map<RefName, RefName>();
   let capabilities: string[] = [];
   let isFromGit = false;
   let isShallow = false;
@@ -93,20 +94,21 @@ export function parseRefAdvertisement(bytes: Uint8Array): InfoRefs | undefined {
     if (!isFullCommitId(id)) continue;
     isFromGit = true;
     if (!name.endsWith(PEELED)) {
-      if (name !== "") refs.set(name, { commitId: id });
+      if (isRefName(name)) refs.set(name, { commitId: id });
       continue;
     }
     // Only tags point at something else: for a branch, such a line would pass another commit off as its own.
-    const tagName = name.slice(0, -PEELED.length);
-    const tagId = tagName.startsWith("refs/tags/") ? objectIdOf(refs.get(tagName)) : undefined;
-    if (tagId !== undefined && tagId !== id) refs.set(tagName, { commitId: id, tagId });
+    const tag = tagName(name.slice(0, -PEELED.length));
+    const tagId = tag === undefined ? undefined : objectIdOf(refs.get(tagRef(tag)));
+    if (tag !== undefined && tagId !== undefined && tagId !== id)
+      refs.set(tagRef(tag), { commitId: id, tagId });
   }
   if (capabilities.includes("object-format=sha256")) {
     throw new GitFetchError("The repository names its objects in a way that can't be read", "packfile-error");
   }
   for (const capability of capabilities) {
-    const symref = /^symref=([^:]+):(.+)$/.exec(capability);
-    if (symref?.[1] && symref[2]) symrefs.set(symref[1], symref[2]);
+    const [, name = "", target = ""] = /^symref=([^:]+):(.+)$/.exec(capability) ?? [];
+    if (isRefName(name) && isRefName(target)) symrefs.set(name, target);
   }
   if (!isFromGit && capabilities.length === 0) return undefined;
   return { refs, capabilities, symrefs, ...(isShallow && { isShallow }) };

@@ -1,7 +1,9 @@
+import type { RefName } from "@/lib/ref-name";
 import type { InfoRefs } from "./ref-advertisement";
 
-/** What a server tells that has these commits, by full ref name. For tests. */
-export function sampleInfoRefs(commits: Readonly<Record<string, string>>): InfoRefs {
-  const refs = new Map(Object.entries(commits).map(([name, commitId]) => [name, { commitId }]));
+/** What a server tells that has these commits. For tests. */
+export function sampleInfoRefs(commits: Partial<Record<RefName, string>>): InfoRefs {
+  const names = Object.keys(commits) as RefName[];
+  const refs = new Map(names.map((name) => [name, { commitId: commits[name] ?? "" }]));
   return { refs, capabilities: [], symrefs: new Map() };
 }

@@ -1,6 +1,6 @@
 import { isFullCommitId } from "@/git/objects/commit-ids";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { isValidGitRefName } from "@/git/ref-name";
+import { branchRef, isValidGitRefName } from "@/lib/ref-name";
 import type { DefaultBranch } from "@/repo/default-branch";
 
 /** A pull request that seems to stand on another one. */
@@ -27,7 +27,7 @@ export async function findLandedChildren(
 ): Promise<ReadonlySet<string>> {
   const tipOf = once(async (branch: string | undefined) => {
     if (branch === undefined || branch === defaultBranchName) return defaultBranchHead;
-    return isValidGitRefName(branch) ? (await pool.resolveRef(`refs/heads/${branch}`))?.commitId : undefined;
+    return isValidGitRefName(branch) ? (await pool.resolveRef(branchRef(branch)))?.commitId : undefined;
   });
   const historyOf = once(async (tip: string) => {
     const commits = await pool.getCommitHistory(tip, LANDED_LOOKBACK_COMMITS, signal);

@@ -5,6 +5,7 @@ import { applyStackSubjects, type PrStackMap } from "@/events/threads/pull-reque
 import { isConcluded } from "@/git/pool/pool-state";
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
+import { branchRef } from "@/lib/ref-name";
 import { eventStore } from "@/nostr/event-store";
 import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { useRepoItems } from "@/repo/items/repo-items-context";
@@ -33,9 +34,7 @@ export function useInferredStacks(): PrStackMap | undefined {
     if (!children?.checks.length) return undefined;
     const lines = children.checks.map(({ childId, mergeBase, targetBranch }) => {
       const isDefault = targetBranch === undefined || targetBranch === defaultBranchName;
-      const head = isDefault
-        ? defaultBranchHead
-        : authoritativeRefs.get(`refs/heads/${targetBranch}`)?.commitId;
+      const head = isDefault ? defaultBranchHead : authoritativeRefs.get(branchRef(targetBranch))?.commitId;
       return [childId, mergeBase, targetBranch, head].join(":");
     });
     return lines.sort().join("|");

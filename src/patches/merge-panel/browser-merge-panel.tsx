@@ -3,6 +3,7 @@ import { Fragment, type ReactNode } from "react";
 import type { PatchEvent } from "@/events/items/patch-event";
 import { commitOn } from "@/git/pool/clone-url-tracker";
 import { type RepositoryGitPool, usePoolStatePart } from "@/git/pool/use-repository-git-pool";
+import { branchRef } from "@/lib/ref-name";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { Button } from "@/ui/controls/button";
 import { Card } from "@/ui/controls/card";
@@ -104,7 +105,7 @@ export function BrowserMergePanel({
 
   const unsigned = useUnsignedCommits(git, branch, unmovedBranch);
   const substitute = usePoolStatePart(git, ({ authoritativeRefs }) => {
-    const ref = authoritativeRefs.get(`refs/heads/${branch}`);
+    const ref = authoritativeRefs.get(branchRef(branch));
     return ref?.isSubstitute ? ref.commitId : undefined;
   });
   const movesBranch = controls.includes("merge") || controls.includes("apply-to-tip");
@@ -256,7 +257,7 @@ function useUnsignedCommits(
   unmoved: UnmovedBranch | undefined,
 ): UnsignedCommits | undefined {
   const { repoState } = useRepoState();
-  const name = `refs/heads/${branch}`;
+  const name = branchRef(branch);
   const ref = usePoolStatePart(git, ({ authoritativeRefs }) => authoritativeRefs.get(name));
   const sourceOfUnmoved = usePoolStatePart(
     git,

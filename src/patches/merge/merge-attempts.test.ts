@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { branchRef } from "@/lib/ref-name";
 import { person } from "../../../world/people";
 import { findStateToBuildOn, type MergeAttempt } from "./merge-attempts";
 
@@ -14,8 +15,7 @@ const sign = (name: string, created_at: number, refs: Refs) =>
     ],
   });
 const serverWith = (refs: Refs | undefined) =>
-  refs &&
-  new Map(Object.entries(refs).map(([ref, letter]) => [`refs/heads/${ref}`, { commitId: id(letter) }]));
+  refs && new Map(Object.entries(refs).map(([ref, letter]) => [branchRef(ref), { commitId: id(letter) }]));
 
 const lost = { main: "f", docs: "a" };
 const pushed = { main: "b", docs: "a", notes: "b" };

@@ -3,6 +3,7 @@ import { getStateCommit, getStateRefs } from "@/events/repository/state-event";
 import type { ServerRefsNow } from "@/git/push/push-ref-update";
 import { objectIdOf } from "@/git/wire/ref-advertisement";
 import { newestEventOf } from "@/lib/newest-first";
+import type { RefName } from "@/lib/ref-name";
 import { type MergeBranch, refNameOf } from "./merge-flow";
 
 // Git servers take a push only for a state that was signed and announced before. When none takes it, relays may go on
@@ -46,7 +47,7 @@ export function announcedAttempt(
 /** The attempt after somebody else has moved the branch at the same moment, and theirs counts. */
 export function afterRival(
   attempt: MergeAttempt,
-  refName: string,
+  refName: RefName,
   head: string,
   states: readonly NostrEvent[],
 ): MergeAttempt {

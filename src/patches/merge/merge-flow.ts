@@ -4,6 +4,7 @@ import type { GitCommit } from "@/git/objects/commit-objects";
 import type { PackableObject } from "@/git/objects/git-objects";
 import type { RefUpdate } from "@/git/wire/receive-pack";
 import type { ActionContext } from "@/identity/accounts/action-runner";
+import { branchRef } from "@/lib/ref-name";
 import type { ResolvableIssue } from "./find-issue-resolutions";
 
 export type MergeStep =
@@ -25,7 +26,7 @@ export interface MergeBranch {
   readonly isDefault: boolean;
 }
 
-export const refNameOf = ({ name }: Pick<MergeBranch, "name">) => `refs/heads/${name}`;
+export const refNameOf = ({ name }: Pick<MergeBranch, "name">) => branchRef(name);
 
 /** A merge of one item into one branch, with all that it takes to tell relays and git servers. */
 export interface MergeFlow {

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { sampleId, samplePool } from "@/git/pool/sample-pool";
+import { branchRef } from "@/lib/ref-name";
 import { candidateHeads, findMergeSources } from "./merge-source-branches";
 
 it("names the branches that merges came from, asking the likeliest heads first", async () => {
@@ -18,7 +19,7 @@ it("names the branches that merges came from, asking the likeliest heads first",
   const branches = { other: "four", main: "main", zebra: "two", "release/1": "a" };
   const refs = new Map(
     Object.entries(branches).map(([name, tip]) => [
-      `refs/heads/${name}`,
+      branchRef(name),
       { commitId: sampleId(tip), source: "git" as const },
     ]),
   );

@@ -2,6 +2,7 @@ import { findMergedInGroups } from "@/code/history/commit-graph-layout";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { GitPoolState } from "@/git/pool/pool-state";
+import { branchName } from "@/lib/ref-name";
 
 const MERGE_SOURCE_MAX_HEADS = 8;
 const MERGE_SOURCE_HISTORY_DEPTH = 200;
@@ -19,8 +20,10 @@ export function candidateHeads(
 ): CandidateHead[] {
   const rankOf = (name: string) => (name === targetBranch ? 0 : name === "main" || name === "master" ? 1 : 2);
   return [...effectiveRefs]
-    .filter(([ref]) => ref.startsWith("refs/heads/"))
-    .map(([ref, { commitId }]) => ({ name: ref.slice("refs/heads/".length), commitId }))
+    .flatMap(([ref, { commitId }]) => {
+      const name = branchName(ref);
+      return name === undefined ? [] : { name, commitId };
+    })
     .sort((a, b) => rankOf(a.name) - rankOf(b.name) || (a.name < b.name ? -1 : 1))
     .slice(0, MERGE_SOURCE_MAX_HEADS);
 }

@@ -2,7 +2,7 @@ import { useEffect, useMemo } from "react";
 import { getStateCommit } from "@/events/repository/state-event";
 import { commitOn } from "@/git/pool/clone-url-tracker";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
-import { isValidGitRefName } from "@/git/ref-name";
+import { branchRef, isValidGitRefName } from "@/lib/ref-name";
 import { findBranchHead } from "@/repo/default-branch";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { useDefaultBranch } from "@/repo/use-default-branch";
@@ -33,19 +33,19 @@ export function useTargetBranch(
   const targetBranchName = prTargetBranch ?? defaultBranchName;
   const targetBranchValid = targetBranchName === undefined || isValidGitRefName(targetBranchName);
   const targetIsDefaultBranch = prTargetBranch === undefined || prTargetBranch === defaultBranchName;
-  const refName = `refs/heads/${targetBranchName}`;
+  const refName = targetBranchName === undefined ? undefined : branchRef(targetBranchName);
 
   const { pool } = git;
   useEffect(() => {
-    if (targetBranchName !== undefined && targetBranchValid) pool?.resolveRef(refName);
-  }, [pool, targetBranchName, targetBranchValid, refName]);
+    if (refName && targetBranchValid) pool?.resolveRef(refName);
+  }, [pool, targetBranchValid, refName]);
 
   const knownHead = usePoolStatePart(git, (refs) =>
     targetBranchValid ? findBranchHead(refs, repoState, targetBranchName) : undefined,
   );
-  const signedHead = getStateCommit(repoState?.event, refName);
+  const signedHead = refName && getStateCommit(repoState?.event, refName);
   const hasArrived = usePoolStatePart(git, ({ urls }) =>
-    [...urls.values()].some((server) => signedHead && commitOn(server, refName) === signedHead),
+    [...urls.values()].some((server) => refName && signedHead && commitOn(server, refName) === signedHead),
   );
   const unmovedBranch = findUnmovedBranch(attempt, repoState?.event, hasArrived);
   const targetBranchHead = unmovedBranch?.head ?? knownHead;
