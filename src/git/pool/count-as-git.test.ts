@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
@@ -9,6 +9,9 @@ import { BranchDivergences } from "./branch-divergences";
 import { GitServerPool } from "./git-server-pool";
 import { compareToShow } from "./history-queries";
 import { isConcluded } from "./pool-state";
+
+// Git itself is asked some hundred times, which takes a busy machine a while.
+vi.setConfig({ testTimeout: 60_000 });
 
 let folder: string;
 let host: GitHost;
