@@ -9,7 +9,7 @@ type Series = readonly PatchEvent[];
  * only patches that name none go by numbers, titles and answers.
  */
 export function placeOf(
-  { patch, answered }: SentPatch,
+  { patch, answered, previous }: SentPatch,
   series: Series,
   beginsAnew: boolean,
   isSent: (commitId: string) => boolean,
@@ -27,13 +27,22 @@ export function placeOf(
     if (series.every((other) => other.commitId)) return number > 1 && !beginsAnew ? undefined : 0;
   }
   if (beginsAnew) return 0;
-  if (!answered) return undefined;
-  if (number > 1) return behind((other) => isNumbered(other, number - 1, total));
+  if (number > 1)
+    return (
+      answered && behind((other) => (previous ? other === previous : isNumbered(other, number - 1, total)))
+    );
+
+  const isLater = series.every((other) => other.version < version);
+  if (isLater && patchNumber) return 0;
   const olderForm = series.findLastIndex((other) => isFormOf(other, patch));
   if (olderForm >= 0) return olderForm;
-  if (series.every((other) => other.version < version)) return 0;
   // Numbers begin anew with each mailing.
-  return patchNumber ? series.length : behind((other) => other === answered);
+  if (patchNumber) return series.length;
+  if (!answered) return undefined;
+  const isOfSeveral = (answered.patchNumber?.total ?? 1) > 1;
+  if (isLater && !isOfSeveral && series.length === 1 && series[0] === answered) return 0;
+  // People add to a numbered mailing in answer to any patch of it.
+  return isOfSeveral && !isLater ? series.length : behind((other) => other === answered);
 }
 
 /** Whether a patch came in place of the one that stood there, and didn't only answer the same one. */

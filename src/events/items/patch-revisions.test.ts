@@ -164,6 +164,23 @@ test("a series is what its author and the maintainers sent", () => {
       ["1 2 3"],
     ],
     [
+      "a second version of a patch alone, under another title",
+      [patch("1"), patch("2", "1", { number: "v2" })],
+      {},
+      ["1", "2"],
+    ],
+    [
+      "one more mailing in answer to a comment, numbered as the first one",
+      [
+        patch("1", undefined, { number: "1/2" }),
+        patch("2", "1", { number: "2/2" }),
+        patch("3", "comment", { number: "1/2", thread: "1" }),
+        patch("4", "3", { number: "2/2" }),
+      ],
+      {},
+      ["1 2 3 4"],
+    ],
+    [
       "patches that all answer the cover letter, one of them sent again",
       [
         patch("1", undefined, { number: "0/3" }),

@@ -109,7 +109,9 @@ function withPatch(version: Version, sent: SentPatch, isSent: (commitId: string)
   const olderForm = [...displaced].find(([old, { isReplaced }]) => !isReplaced && isFormOf(old, patch));
   if (olderForm && !(first && isFormOf(first, patch))) replace(olderForm);
 
-  const isToldAnew = isMarked || (place === 0 && first !== undefined && isUnchanged(first, patch));
+  // Nobody sends a patch again as it was for its own sake. Without its commit, it may belong elsewhere.
+  const isFirstAgain = place === 0 && first !== undefined && isUnchanged(first, patch);
+  const isToldAnew = isMarked || (isFirstAgain && patch.parentCommitId !== undefined);
   const begin = isToldAnew ? 0 : beginOfMailing(next, place);
   const rest = [...displaced].filter(([, { from }]) => from >= begin);
   if (isToldAnew || rest.some(([, { isReplaced }]) => isReplaced)) rest.forEach(replace);

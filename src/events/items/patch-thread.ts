@@ -9,7 +9,12 @@ export interface SentPatch {
   readonly patch: PatchEvent;
   /** The one of these patches that it answers, be it by way of what others sent; undefined where that isn't there. */
   readonly answered: PatchEvent | undefined;
+  /** The one that it stands on, by its commit, or else by its number in the same mailing. */
+  readonly previous: PatchEvent | undefined;
 }
+
+/** Mailings are sent within so long. */
+const MAILING_SECONDS = 60;
 
 /**
  * The patches of a thread that may change its series, in the order in which they were sent. Answers are followed through
@@ -33,35 +38,40 @@ export function patchesOfThread(
       followed.set(patch.id, patch);
       if (isEntitled(patch)) entitled.add(patch);
     }
-  const sent = Array.from(entitled, (patch): SentPatch => {
+  const byTime = [...entitled].sort((a, b) => compareEventsByTime(a.event, b.event));
+  const previousOf = findPrevious(byTime);
+  const sent = byTime.map((patch): SentPatch => {
     let answered = followed.get(patch.replyToId ?? "");
     while (answered && !entitled.has(answered)) answered = followed.get(answered.replyToId ?? "");
-    return { patch, answered };
+    return { patch, answered, previous: previousOf(patch) };
   });
-  return inSendingOrder(root, new Map(sent.map((one) => [one.patch, one])));
+  return inSendingOrder(root, sent);
+}
+
+/** What patches stand on that are given oldest first. A commit may have been sent several times, for several versions. */
+function findPrevious(byTime: readonly PatchEvent[]): (patch: PatchEvent) => PatchEvent | undefined {
+  const byCommit = groupBy(byTime, ({ commitId }) => commitId);
+  const byNumber = groupBy(byTime, (patch) => placeInMailing(patch, 0));
+  return (patch) => {
+    const { commitId, parentCommitId, createdAt } = patch;
+    const isNamed = commitId !== undefined && parentCommitId !== undefined;
+    const sendings = isNamed ? byCommit.get(parentCommitId) : byNumber.get(placeInMailing(patch, -1));
+    const latest = sendings?.findLast((other) => other.createdAt <= createdAt);
+    return latest ?? sendings?.find((other) => isNamed || other.createdAt <= createdAt + MAILING_SECONDS);
+  };
 }
 
 /** Within seconds, times tell little: a patch comes after the one that it answers, and the one that it stands on. */
-function inSendingOrder(root: PatchEvent, sent: ReadonlyMap<PatchEvent, SentPatch>): SentPatch[] {
-  const byTime = [...sent.keys()].sort((a, b) => compareEventsByTime(a.event, b.event));
-  const byCommit = groupBy(byTime, ({ commitId }) => commitId);
-  const byNumber = groupBy(byTime, (patch) => placeInMailing(patch, 0));
-  const previousOf = (patch: PatchEvent): PatchEvent | undefined => {
-    const { commitId, parentCommitId } = patch;
-    const sendings =
-      commitId && parentCommitId ? byCommit.get(parentCommitId) : byNumber.get(placeInMailing(patch, -1));
-    // A later version may have it once more.
-    return sendings?.findLast(({ createdAt }) => createdAt <= patch.createdAt) ?? sendings?.[0];
-  };
+function inSendingOrder(root: PatchEvent, byTime: readonly SentPatch[]): SentPatch[] {
+  const sent = new Map(byTime.map((one) => [one.patch, one]));
   const ordered = new Set([root]);
   const begun = new Set([root]);
-  for (const patch of byTime) {
+  for (const { patch } of byTime) {
     const waiting = [patch];
     for (let last = waiting.at(-1); last; last = waiting.at(-1)) {
       begun.add(last);
-      const earlier = [sent.get(last)?.answered, previousOf(last)].find(
-        (other) => other && !begun.has(other),
-      );
+      const { answered, previous } = sent.get(last) ?? {};
+      const earlier = [answered, previous].find((other) => other && !begun.has(other));
       if (earlier) waiting.push(earlier);
       else ordered.add(waiting.pop() ?? last);
     }
