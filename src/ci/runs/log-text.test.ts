@@ -26,3 +26,10 @@ it("makes a log of any length into parts that a browser can draw one by one, and
   expect(erased).toBe("end");
   expect(logPartsFromEnd("a\n\n").map(({ text }) => text)).toEqual(["a\n\n"]);
 });
+
+it("shows the end of a log of millions of lines, and says so", () => {
+  const parts = logPartsFromEnd(`${"y\n".repeat(2e6)}killed\n`);
+  expect(parts.reduce((count, { lineCount }) => count + lineCount, 0)).toBeLessThan(500_000);
+  expect(parts[0]?.text.endsWith("y\nkilled\n")).toBe(true);
+  expect(parts.at(-1)?.text).toContain("earlier lines left out");
+});

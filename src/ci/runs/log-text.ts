@@ -52,6 +52,18 @@ interface LogPart {
 
 const MOST_LINES = 1_000;
 const MOST_LETTERS = 100_000;
+/** A program that runs away writes millions, with which a browser is busy for half a minute. */
+const MOST_LINES_OF_LOG = 300_000;
+
+/** The end of the log, with word of it where something came before. */
+function lastLines(log: string): string {
+  let start = log.endsWith("\n") ? log.length - 1 : log.length;
+  for (let count = 0; count < MOST_LINES_OF_LOG; count++) {
+    start = log.lastIndexOf("\n", start - 1);
+    if (start <= 0) return log;
+  }
+  return `… (earlier lines left out)${log.slice(start)}`;
+}
 
 /**
  * The log as a terminal would show it, in parts that a browser can leave undrawn. The last part comes first: parts stay the
@@ -59,7 +71,7 @@ const MOST_LETTERS = 100_000;
  */
 export function logPartsFromEnd(log: string): LogPart[] {
   // Most lines have nothing else, and are done with that.
-  const lines = log.replace(COLOURS, "").replace(/\n$/, "").split("\n");
+  const lines = lastLines(log).replace(COLOURS, "").replace(/\n$/, "").split("\n");
   const parts: LogPart[] = [];
   let part: string[] = [];
   let letters = 0;
