@@ -1,7 +1,19 @@
-import { distinctUntilChanged, from, map, type Observable, of, startWith, switchMap } from "rxjs";
+import {
+  combineLatest,
+  distinctUntilChanged,
+  filter,
+  groupBy,
+  map,
+  mergeMap,
+  type Observable,
+  ReplaySubject,
+  share,
+  switchMap,
+  take,
+} from "rxjs";
 import { PROFILE_KIND } from "@/events/event-kinds";
 import { readProfile } from "@/events/profile";
-import { sortedSetKey, unique } from "@/lib/sets";
+import { sameStringList, sortedSetKey, unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import { watchStoredEvents } from "@/nostr/watch-stored-events";
@@ -26,7 +38,7 @@ export function useIdentityVerifications(
 ): IdentityVerifications {
   const key =
     pubkeys.length > 0 ? `${sortedSetKey(pubkeys)} ${sortedSetKey(unique(graspDomains))}` : undefined;
-  const verifications = useStreamOf(key, () => watchVerifications(pubkeys, graspDomains));
+  const verifications = useStreamOf(key, () => watchVerifications(unique(pubkeys), graspDomains));
   return key === undefined ? NOBODY : (verifications ?? PENDING);
 }
 
@@ -34,48 +46,80 @@ function watchVerifications(
   pubkeys: readonly string[],
   graspDomains: readonly string[],
 ): Observable<IdentityVerifications> {
-  return loadSignerProfiles(pubkeys).pipe(
-    switchMap((reading) => {
-      if (reading === "loading") return of(PENDING);
-      return watchClaimedAddresses(pubkeys).pipe(
-        switchMap((claimed) =>
-          from(verifyAll(pubkeys, claimed, graspDomains, reading)).pipe(startWith(PENDING)),
-        ),
-      );
-    }),
+  const profiles$ = loadSignerProfiles(pubkeys).pipe(share({ connector: () => new ReplaySubject(1) }));
+  const isTold$ = profiles$.pipe(
+    map((reading) => reading !== "loading"),
+    filter(Boolean),
+    take(1),
+  );
+  const found$ = isTold$.pipe(switchMap(() => watchAnswersOfDomains(pubkeys, graspDomains)));
+  return combineLatest([profiles$, found$]).pipe(
+    map(([profiles, identities]) => ({
+      reading: readingOf(identities, graspDomains, profiles),
+      identities,
+    })),
   );
 }
 
-/** Undefined for those without a profile, and empty for those whose profile names no address. */
-function watchClaimedAddresses(pubkeys: readonly string[]): Observable<(string | undefined)[]> {
-  const addressOf = (pubkey: string) => {
-    const profile = eventStore.getReplaceable(PROFILE_KIND, pubkey);
-    return profile && (readProfile(profile)?.nip05 ?? "");
-  };
-  return watchStoredEvents(eventStore, [{ kinds: [PROFILE_KIND], authors: [...pubkeys] }]).pipe(
-    map(() => pubkeys.map(addressOf)),
-    distinctUntilChanged((a, b) => a.every((address, i) => address === b[i])),
-  );
-}
+type Answers = ReadonlyMap<string, readonly IdentityVerification[]>;
 
-async function verifyAll(
+/**
+ * What the domains say of each signer, once they have spoken of all. Each is asked once about a signer: whoever keeps
+ * changing their profile is only asked about anew where that names another address, and nobody else waits for that.
+ */
+function watchAnswersOfDomains(
   pubkeys: readonly string[],
-  claimed: readonly (string | undefined)[],
   graspDomains: readonly string[],
-  profiles: Reading,
-): Promise<IdentityVerifications> {
-  const verifications = await Promise.all(
-    pubkeys.map(async (pubkey, i) => {
-      const addresses = addressesToVerify(claimed[i], graspDomains);
-      const answers = await Promise.all(addresses.map((address) => verifyNip05Identity(address, pubkey)));
-      return [pubkey, answers.filter((answer) => answer !== undefined)] as const;
-    }),
+): Observable<Answers> {
+  const asked = new Map<string, ReturnType<typeof verifyNip05Identity>>();
+  const ask = (address: string, pubkey: string) => {
+    const key = `${address} ${pubkey}`;
+    const answer = asked.get(key) ?? verifyNip05Identity(address, pubkey);
+    asked.set(key, answer);
+    return answer;
+  };
+  const answers = new Map<string, readonly IdentityVerification[]>();
+  return watchStoredEvents(eventStore, [{ kinds: [PROFILE_KIND], authors: [...pubkeys] }]).pipe(
+    mergeMap(() =>
+      pubkeys.map((pubkey) => {
+        const claimed = claimedBy(pubkey);
+        const hasProfile = claimed !== undefined;
+        return { pubkey, hasProfile, addresses: addressesToVerify(claimed, graspDomains) };
+      }),
+    ),
+    groupBy(({ pubkey }) => pubkey),
+    mergeMap((ofSigner) =>
+      ofSigner.pipe(
+        distinctUntilChanged(
+          (a, b) => a.hasProfile === b.hasProfile && sameStringList(a.addresses, b.addresses),
+        ),
+        switchMap(async ({ pubkey, addresses }) => {
+          const found = await Promise.all(addresses.map((address) => ask(address, pubkey)));
+          answers.set(
+            pubkey,
+            found.filter((answer) => answer !== undefined),
+          );
+        }),
+      ),
+    ),
+    filter(() => answers.size === pubkeys.length),
+    map(() => new Map(answers)),
   );
+}
+
+/** Undefined without a profile, and empty where that names no address. */
+function claimedBy(pubkey: string): string | undefined {
+  const profile = eventStore.getReplaceable(PROFILE_KIND, pubkey);
+  return profile && (readProfile(profile)?.nip05 ?? "");
+}
+
+function readingOf(identities: Answers, graspDomains: readonly string[], profiles: Reading): Reading {
   // Only the services' own addresses: anybody may write one that never answers into their profile.
   const ownAddresses = addressesToVerify(undefined, graspDomains);
-  const hasFailed = verifications.some(([, answers]) =>
+  const hasFailed = [...identities.values()].some((answers) =>
     answers.some(({ failed, nip05 }) => failed && ownAddresses.includes(nip05)),
   );
-  const lacksProfile = profiles !== "read" && claimed.includes(undefined);
-  return { reading: hasFailed || lacksProfile ? "partly" : "read", identities: new Map(verifications) };
+  const lacksProfile =
+    profiles !== "read" && [...identities.keys()].some((pubkey) => claimedBy(pubkey) === undefined);
+  return hasFailed || lacksProfile ? "partly" : "read";
 }
