@@ -12,6 +12,7 @@ import {
 import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
 import { groupBy } from "@/lib/group-by";
 import { compareEventsByTime, isNewerEvent, latestEventPerPubkey } from "@/lib/newest-first";
+import { type Authority, hadSay } from "../trust/maintainer-requests";
 
 /** A coordinator that serves a repository, or would. */
 export interface RepositoryCoordinatorEntry {
@@ -26,10 +27,10 @@ export interface RepositoryCoordinatorEntry {
 export interface RepositoryCoordinators {
   /** Those that act for it first. */
   readonly coordinators: readonly RepositoryCoordinatorEntry[];
-  /** Newest first. */
+  /** Newest first, those of former maintainers included. */
   readonly serviceControls: readonly CiServiceControl[];
   readonly currentlyRequestedCoordinatorPubkeys: ReadonlySet<string>;
-  /** Asked at some time, and told to stop since. */
+  /** Asked at some time, and not any more. */
   readonly previouslyRequestedCoordinatorPubkeys: ReadonlySet<string>;
 }
 
@@ -40,8 +41,19 @@ export function newestControl(controls: Iterable<CiServiceControl>): CiServiceCo
   return newest;
 }
 
+/**
+ * What holds now, of what maintainers ever asked of a coordinator: the last word of all counts, but a request ends when
+ * whoever signed it leaves. Nobody else asked for that service, and a former maintainer could date one back.
+ */
+export function controlInForce(
+  controls: readonly CiServiceControl[],
+  maintains: (pubkey: string) => boolean,
+): CiServiceControl | undefined {
+  return newestControl(controls.filter(({ isRequest, pubkey }) => !isRequest || maintains(pubkey)));
+}
+
 /** A repository as CI events name it. */
-export interface RepositoryKeys {
+export interface RepositoryKeys extends Pick<Authority, "roleHistory"> {
   /** Those of all its maintainers' copies. */
   readonly coordinates: readonly RepoCoordinate[];
   /** The copy that the page was opened under. */
@@ -49,13 +61,11 @@ export interface RepositoryKeys {
   readonly maintainers: readonly string[];
 }
 
-/** Whether it tells what a maintainer of the repository wants of a service for it. */
-export function isControlFor(
-  { pubkey, repositoryCoordinate }: CiServiceControl,
-  { coordinates, maintainers }: Pick<RepositoryKeys, "coordinates" | "maintainers">,
-): boolean {
-  const isAboutIt = repositoryCoordinate !== undefined && coordinates.includes(repositoryCoordinate);
-  return isAboutIt && maintainers.includes(pubkey);
+/** Whether it tells what a maintainer of the repository wanted of a service for it. */
+export function isControlFor({ event, repositoryCoordinate }: CiServiceControl, repo: Authority): boolean {
+  const isAboutIt =
+    repositoryCoordinate !== undefined && repo.confirmedMaintainerCoordinates.includes(repositoryCoordinate);
+  return isAboutIt && hadSay(repo, event.pubkey, event.created_at);
 }
 
 /**
@@ -64,9 +74,14 @@ export function isControlFor(
  */
 export function findRepositoryCoordinators(
   events: readonly NostrEvent[],
-  { coordinates, selectedCoordinate, maintainers }: RepositoryKeys,
+  { coordinates, selectedCoordinate, maintainers, roleHistory }: RepositoryKeys,
   now: number,
 ): RepositoryCoordinators {
+  const repo = {
+    confirmedMaintainers: maintainers,
+    confirmedMaintainerCoordinates: coordinates,
+    roleHistory,
+  };
   const isLive = ({ expiration }: { expiration: number }) => expiration > now;
   const selected = selectedCoordinate === undefined ? [] : [selectedCoordinate];
   const owners = repositoryOwners(selected);
@@ -83,12 +98,13 @@ export function findRepositoryCoordinators(
   );
 
   const serviceControls = readServiceControls(events)
-    .filter((control) => isControlFor(control, { coordinates, maintainers }))
+    .filter((control) => isControlFor(control, repo))
     .sort((a, b) => compareEventsByTime(b.event, a.event));
   const currentlyRequested = new Set<string>();
   const previouslyRequested = new Set<string>();
   for (const [pubkey, controls] of groupBy(serviceControls, (control) => control.coordinatorPubkey)) {
-    if (controls[0].isRequest) currentlyRequested.add(pubkey);
+    const isRequested = controlInForce(controls, (signer) => maintainers.includes(signer))?.isRequest;
+    if (isRequested) currentlyRequested.add(pubkey);
     else if (controls.some(({ isRequest }) => isRequest)) previouslyRequested.add(pubkey);
   }
 

@@ -16,7 +16,7 @@ import { useRelativeTime } from "@/ui/ticking-time";
 import { CiTrustBadge } from "../trust/ci-trust-badge";
 import type { CoordinatorRelationship } from "../trust/coordinator-relationships";
 import { type CiTrustResolutionSet, lookupCiTrustResolution } from "../trust/trust-classification";
-import type { RepositoryCoordinatorEntry } from "./coordinator-state";
+import { controlInForce, type RepositoryCoordinatorEntry } from "./coordinator-state";
 import { sendCiServiceControlAction } from "./service-control-action";
 import {
   isOperatorConfigured,
@@ -48,7 +48,7 @@ export function ServiceRequestControls({
   executionPolicy,
   availability,
 }: ServiceRequestControlsProps) {
-  const [latest] = controls;
+  const latest = controlInForce(controls, (pubkey) => repo.confirmedMaintainers.includes(pubkey));
   const state = { latest, availability, relationship };
   const canBeRecognised = isOperatorConfigured(state) && executionPolicy === "automatic";
   return (

@@ -3,7 +3,7 @@ import type { CoordinatorRelationship } from "../trust/coordinator-relationships
 import type { RepositoryCoordinatorEntry } from "./coordinator-state";
 
 export interface ServiceRequestState {
-  /** The newest of what maintainers asked of the coordinator. */
+  /** What holds of all that maintainers asked of the coordinator. */
   latest: CiServiceControl | undefined;
   availability: RepositoryCoordinatorEntry["availability"] | undefined;
   relationship: CoordinatorRelationship;

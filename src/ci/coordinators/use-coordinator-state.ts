@@ -1,6 +1,18 @@
 import type { Filter } from "applesauce-core/helpers/filter";
-import { combineLatest, distinctUntilChanged, interval, map, type Observable, of, startWith } from "rxjs";
-import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
+import { useMemo } from "react";
+import {
+  combineLatest,
+  distinctUntilChanged,
+  EMPTY,
+  interval,
+  map,
+  type Observable,
+  of,
+  startWith,
+} from "rxjs";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { roleHistoryKey } from "@/events/authority/role-history";
+import { decodeRepoCoordinate } from "@/events/coordinates";
 import {
   CI_COORDINATOR_ADVERTISEMENT_KIND,
   CI_REPOSITORY_STATUS_KIND,
@@ -17,6 +29,7 @@ import {
   loadCoordinatorAvailabilityEvents,
   loadCoordinatorStatusAndControlEvents,
 } from "../ci-relay-queries";
+import { everyMaintainer } from "../trust/maintainer-requests";
 import { useStreamOf } from "../use-stream-of";
 import {
   findRepositoryCoordinators,
@@ -33,36 +46,41 @@ export interface RepositoryCoordinatorState extends RepositoryCoordinators {
 
 /** Which coordinators serve a repository or would, and what its maintainers asked of them. */
 export function useRepositoryCoordinatorState(
-  coordinates: readonly RepoCoordinate[] | undefined,
-  selectedCoordinate: RepoCoordinate | undefined,
-  maintainers: readonly string[] | undefined,
+  repo: RepositoryView | undefined,
 ): RepositoryCoordinatorState | undefined {
-  const key =
-    coordinates && maintainers
-      ? [sortedSetKey(coordinates), selectedCoordinate, sortedSetKey(maintainers)].join("|")
-      : undefined;
-  return useStreamOf(key, () =>
-    watchCoordinatorState({
-      coordinates: coordinates ?? [],
-      selectedCoordinate,
-      maintainers: maintainers ?? [],
-    }),
+  const key = useMemo(
+    () =>
+      repo &&
+      [
+        sortedSetKey(repo.confirmedMaintainerCoordinates),
+        repo.selectedCoordinate,
+        sortedSetKey(repo.confirmedMaintainers),
+        roleHistoryKey(repo.roleHistory),
+      ].join("|"),
+    [repo],
   );
+  return useStreamOf(key, () => (repo ? watchCoordinatorState(repo) : EMPTY));
 }
 
-function watchCoordinatorState(repository: RepositoryKeys): Observable<RepositoryCoordinatorState> {
-  const { coordinates, selectedCoordinate, maintainers } = repository;
+function watchCoordinatorState({
+  confirmedMaintainerCoordinates: coordinates,
+  selectedCoordinate,
+  confirmedMaintainers: maintainers,
+  roleHistory,
+}: RepositoryView): Observable<RepositoryCoordinatorState> {
+  const repository = { coordinates, selectedCoordinate, maintainers, roleHistory };
+  const signers = everyMaintainer({ confirmedMaintainers: maintainers, roleHistory });
   const readings = [
     loadCoordinatorAvailabilityEvents(coordinates, maintainers),
     coordinates.length > 0
-      ? loadCoordinatorStatusAndControlEvents(coordinates, selectedCoordinate, maintainers)
+      ? loadCoordinatorStatusAndControlEvents(coordinates, selectedCoordinate, signers)
       : of<Reading>("unread"),
   ];
   const refresh$ = interval(COORDINATOR_REFRESH_INTERVAL_MS).pipe(startWith(0));
   const reading$ = combineLatest([combineLatest(readings), refresh$]).pipe(
     map(([all]) => combineReadings(all)),
   );
-  return watchAnswers(eventStore, filtersFor(repository), reading$).pipe(
+  return watchAnswers(eventStore, filtersFor(repository, signers), reading$).pipe(
     map(({ events, reading }) => ({
       ...findRepositoryCoordinators(events, repository, unixNow()),
       reading,
@@ -71,16 +89,19 @@ function watchCoordinatorState(repository: RepositoryKeys): Observable<Repositor
   );
 }
 
-function filtersFor({ coordinates, selectedCoordinate: selected, maintainers }: RepositoryKeys): Filter[] {
+function filtersFor(
+  { coordinates, selectedCoordinate: selected }: RepositoryKeys,
+  signers: readonly string[],
+): Filter[] {
   const owner = decodeRepoCoordinate(selected)?.pubkey;
   const readiness = { kinds: [CI_REQUEST_READINESS_KIND] };
-  const controls = { kinds: [CI_SERVICE_REQUEST_KIND, CI_SERVICE_CONTROL_KIND], authors: [...maintainers] };
+  const controls = { kinds: [CI_SERVICE_REQUEST_KIND, CI_SERVICE_CONTROL_KIND], authors: [...signers] };
   return [
     { kinds: [CI_COORDINATOR_ADVERTISEMENT_KIND] },
     ...(selected === undefined ? [] : [{ ...readiness, "#a": [selected] }]),
     ...(owner === undefined ? [] : [{ ...readiness, "#p": [owner] }]),
     ...(coordinates.length > 0 ? [{ kinds: [CI_REPOSITORY_STATUS_KIND], "#a": [...coordinates] }] : []),
-    ...(coordinates.length > 0 && maintainers.length > 0 ? [{ ...controls, "#a": [...coordinates] }] : []),
+    ...(coordinates.length > 0 && signers.length > 0 ? [{ ...controls, "#a": [...coordinates] }] : []),
   ];
 }
 

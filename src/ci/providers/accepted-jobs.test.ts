@@ -34,7 +34,7 @@ it.each<[string, NostrEvent[], string, number]>([
   ];
   const job = sampleEvent({ kind: 9841, pubkey: runner, created_at: 30, tags: [...about, ["job", "test"]] });
   const named = ["q", retried.id, "", ada, "manual-trigger"];
-  const tags = [...about, ["started_at", "20"], ["q", job.id], named];
+  const tags = [...about, ["started_at", "20"], ["q", job.id], ...(events.includes(retried) ? [named] : [])];
   const runs = buildCiRuns([sampleEvent({ kind: 9842, pubkey: loom, created_at: 40, tags })], [], [job]);
   expect(acceptanceEvidence(runs, { people: [ada], repositories, events })).toHaveLength(count);
 });

@@ -31,11 +31,7 @@ export function acceptanceEvidence(
     return (
       event !== undefined &&
       repositoriesIn(event).some((repository) => {
-        const keys = {
-          coordinates: repository.confirmedMaintainerCoordinates,
-          maintainers: repository.confirmedMaintainers,
-        };
-        const serviceControls = controls.filter((control) => isControlFor(control, keys));
+        const serviceControls = controls.filter((control) => isControlFor(control, repository));
         return maintainerRequestBehind(run, repository, { requests, serviceControls }) !== undefined;
       })
     );

@@ -1,9 +1,9 @@
 import { expect, it } from "vitest";
+import type { RunsTrust } from "@/ci/trust/runs-trust";
 import { ciTrustResolutionLabel, settleCiTrustResolution } from "@/ci/trust/trust-classification";
 import { buildCiRuns, type CiRunGroup } from "@/events/ci/ci-run-groups";
 import { sampleEvent } from "@/events/sample-event";
 import { bestKnownPreview, trustInPreview } from "./best-known-preview";
-import type { RunsTrust } from "./runs-trust";
 
 const [maintainers, stranger] = ["c".repeat(64), "e".repeat(64)];
 
@@ -42,7 +42,7 @@ function trustIn(...known: string[]): RunsTrust {
   return {
     requestBehind: () => undefined,
     ofRun,
-    ofRuns: ([run]) => (run ? ofRun(run) : { phase: "loading" }),
+    isProposedByMaintainer: () => false,
     ofJob: (run, { result }) => ofRun({ ...run, pubkey: result.pubkey }),
   };
 }

@@ -1,3 +1,4 @@
+import type { RunsTrust } from "@/ci/trust/runs-trust";
 import {
   type CiTrustResolution,
   ciTrustRank,
@@ -5,7 +6,6 @@ import {
 } from "@/ci/trust/trust-classification";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import { findNsitePreview, type NsitePreview } from "@/events/ci/nsite-preview";
-import type { RunsTrust } from "./runs-trust";
 
 /**
  * The site to offer of all that the runs published: the newest one of the signer who is known best. Anybody can publish

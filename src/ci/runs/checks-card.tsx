@@ -1,28 +1,30 @@
 import { ChevronRight } from "lucide-react";
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { CoordinatorChip } from "@/ci/coordinators/coordinator-chip";
 import { CiTrustBadge } from "@/ci/trust/ci-trust-badge";
 import { NO_REQUESTS } from "@/ci/trust/maintainer-requests";
 import { maintainerRequestBehind } from "@/ci/trust/run-request";
+import type { RunsTrust } from "@/ci/trust/runs-trust";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { type CiRunGroup, latestAttempts, outcomeOf } from "@/events/ci/ci-run-groups";
-import { summarizeJobStatuses } from "@/events/ci/ci-status";
+import { type CiRunGroup, outcomeOf } from "@/events/ci/ci-run-groups";
 import { findNsitePreview } from "@/events/ci/nsite-preview";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { useRepoContext } from "@/repo/repo-context";
 import { Badge } from "@/ui/controls/badge";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
+import { ListPart } from "@/ui/list-part";
 import { Name } from "@/ui/name";
 import { useNowSeconds } from "@/ui/ticking-time";
+import { useGrowingCount } from "@/ui/use-growing-count";
 import type { CiChecks } from "./ci-checks";
 import { CiStatusIcon } from "./ci-status-icon";
+import { splitByOrigin, verdictOf } from "./ci-verdict";
 import { NsitePreviewLink } from "./nsite-preview-links";
 import { RunAttributionCheck } from "./run-attribution-check";
 import { RunDetail } from "./run-detail";
 import { RunRefBadge } from "./run-ref";
 import { runRowKeys } from "./run-row-keys";
 import { HAS_FAILED, pendingRunTimingText, runStatusTimingText } from "./run-timing-text";
-import type { RunsTrust } from "./runs-trust";
 import { useCiRequestEvent } from "./use-ci-request-event";
 
 /** Undefined for a private repository: nobody outside is asked who signed its runs. */
@@ -30,7 +32,7 @@ type Trust = RunsTrust | undefined;
 
 /** The runs of a commit or pull request. */
 export function ChecksCard({
-  checks: { currentRuns, olderRuns, status },
+  checks: { currentRuns, olderRuns },
   trust,
   notice,
   expandOnArrival = false,
@@ -46,7 +48,8 @@ export function ChecksCard({
   useEffect(() => {
     if (expandOnArrival) card.current?.scrollIntoView({ block: "start" });
   }, [expandOnArrival]);
-  const keys = runRowKeys(currentRuns);
+  const { repo } = useRepoContext();
+  const verdict = verdictOf(currentRuns, repo, trust);
   const [onlyRun, anotherRun] = currentRuns;
   const isOnlyFailure = anotherRun === undefined && onlyRun !== undefined && HAS_FAILED.has(onlyRun.status);
   return (
@@ -57,25 +60,17 @@ export function ChecksCard({
       className="scroll-mt-20 overflow-clip rounded-lg border bg-surface"
     >
       <header className="flex items-center gap-2 border-b bg-raised/50 px-4 py-2.5">
-        {status && <CiStatusIcon status={status} decorative />}
+        {verdict && <CiStatusIcon status={verdict.status} decorative />}
         <h2 className="font-semibold">Checks</h2>
-        {currentRuns.length > 0 && (
-          <span className="text-sm text-muted">{summarizeJobStatuses(latestAttempts(currentRuns))}</span>
-        )}
+        {verdict && <span className="text-sm text-muted">{verdict.summary}</span>}
+        {verdict?.trust && <CiTrustBadge resolution={verdict.trust} visibility="exceptions-only" />}
       </header>
       {currentRuns.length === 0 && (
         <p className="px-4 py-3 text-sm text-muted">No checks for the latest commit yet.</p>
       )}
       {currentRuns.length > 0 && notice}
       <ul className="divide-y">
-        {currentRuns.map((run, position) => (
-          <CheckRunRow
-            key={keys[position]}
-            run={run}
-            trust={trust}
-            defaultOpen={expandOnArrival || isOnlyFailure}
-          />
-        ))}
+        <CheckRunRows runs={currentRuns} trust={trust} defaultOpen={expandOnArrival || isOnlyFailure} />
       </ul>
       {olderRuns.length > 0 && (
         <Collapsible className="border-t">
@@ -88,9 +83,7 @@ export function ChecksCard({
           </CollapsibleTrigger>
           <CollapsibleContent>
             <ul className="divide-y border-t bg-page">
-              {olderRuns.map((run) => (
-                <CheckRunRow key={run.key} run={run} trust={trust} />
-              ))}
+              <CheckRunRows runs={olderRuns} trust={trust} defaultOpen={false} />
             </ul>
           </CollapsibleContent>
         </Collapsible>
@@ -99,15 +92,41 @@ export function ChecksCard({
   );
 }
 
-function CheckRunRow({
-  run,
+const ROW_HEIGHT = 44;
+const ROWS = { first: 12, step: 30 };
+
+/** The project's own first, and only what people come near: strangers may publish thousands. */
+function CheckRunRows({
+  runs,
   trust,
-  defaultOpen = false,
+  defaultOpen,
 }: {
-  run: CiRunGroup;
+  runs: readonly CiRunGroup[];
   trust: Trust;
-  defaultOpen?: boolean;
+  defaultOpen: boolean;
 }) {
+  const shown = useMemo(() => {
+    const { own, others } = splitByOrigin(runs, trust);
+    return [...own, ...others];
+  }, [runs, trust]);
+  const keys = useMemo(() => runRowKeys(shown), [shown]);
+  const drawn = useGrowingCount(shown.length, null, ROWS);
+  return shown.slice(0, drawn).map((run, position) => (
+    <ListPart
+      key={keys[position]}
+      as="li"
+      wanted={position < ROWS.first}
+      text={run.workflowPath ?? "(workflow)"}
+      height={ROW_HEIGHT}
+      rowHeight={ROW_HEIGHT}
+      className="px-4"
+    >
+      {() => <CheckRunRow run={run} trust={trust} defaultOpen={defaultOpen} />}
+    </ListPart>
+  ));
+}
+
+function CheckRunRow({ run, trust, defaultOpen }: { run: CiRunGroup; trust: Trust; defaultOpen: boolean }) {
   const { repo } = useRepoContext();
   const { workflowPath, trigger, branchRef, commitId, pendingRun, status, pubkey } = run;
   const [open, setOpen] = useState(defaultOpen);

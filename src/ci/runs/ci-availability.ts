@@ -15,6 +15,7 @@ import {
   loadCoordinatorStatusAndControlEvents,
   loadRepositoryCiEvents,
 } from "@/ci/ci-relay-queries";
+import { everyMaintainer } from "@/ci/trust/maintainer-requests";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { readCoordinatorAdvertisements, readRequestReadinessLists } from "@/events/ci/coordinator-records";
 import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
@@ -32,7 +33,7 @@ import { CI_REFRESH_INTERVAL_MS } from "./use-ci-runs";
 
 export type CiSubject = Pick<
   RepositoryView,
-  "confirmedMaintainerCoordinates" | "confirmedMaintainers" | "selectedCoordinate"
+  "confirmedMaintainerCoordinates" | "confirmedMaintainers" | "selectedCoordinate" | "roleHistory"
 >;
 
 /**
@@ -40,7 +41,7 @@ export type CiSubject = Pick<
  * the page of its runs is going to ask for is being asked already.
  */
 export function watchCiAvailability(repo: CiSubject, relays: LiveRelayGroup): Observable<boolean> {
-  const { confirmedMaintainerCoordinates: coordinates, confirmedMaintainers, selectedCoordinate } = repo;
+  const { confirmedMaintainerCoordinates: coordinates, selectedCoordinate } = repo;
   const owners = repositoryOwners(coordinates).sort();
   const anyRun: Filter = { kinds: CI_RESULT_KINDS, "#a": [...coordinates], limit: 1 };
   const availability$ = combineLatest([
@@ -55,7 +56,7 @@ export function watchCiAvailability(repo: CiSubject, relays: LiveRelayGroup): Ob
       const services$ = loadCoordinatorStatusAndControlEvents(
         coordinates,
         selectedCoordinate,
-        confirmedMaintainers,
+        everyMaintainer(repo),
       );
       return merge(of(true), merge(runs$, services$).pipe(ignoreElements()));
     }),

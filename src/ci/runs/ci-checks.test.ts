@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { judgeOfCode } from "@/events/authority/who-may-change-items";
-import { buildCiRuns } from "@/events/ci/ci-run-groups";
+import { buildCiRuns, type CiRunGroup } from "@/events/ci/ci-run-groups";
 import { PR_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
 import { tipCommitOf } from "@/events/items/tip-commit";
 import { sampleEvent } from "@/events/sample-event";
@@ -17,16 +17,18 @@ it("shows how a pull request's newest commit did, whatever earlier ones did and 
   ];
   const result = (commit: string, conclusion: string) =>
     version(9842, stranger, ["c", commit], ["conclusion", conclusion]);
+  const statusesOf = (runs: CiRunGroup[], tip: string | undefined) =>
+    checksOf(runs, tip).currentRuns.map(({ status }) => status);
   const statusAfter = (...results: ReturnType<typeof result>[]) => {
     const tip = tipCommitOf(root, () => ({ patches: [], prUpdateEvents: updates }), judgeOfCode());
-    return checksOf(buildCiRuns(results, [], []), tip).status;
+    return statusesOf(buildCiRuns(results, [], []), tip);
   };
   const [first, second, invented] = [
     result("first", "success"),
     result("second", "failure"),
     result("invented", "success"),
   ] as const;
-  expect(statusAfter(first, second, invented)).toBe("failure");
-  expect(statusAfter(first, invented)).toBeUndefined();
-  expect(checksOf(buildCiRuns([first], [], []), undefined).status).toBeUndefined();
+  expect(statusAfter(first, second, invented)).toEqual(["failure"]);
+  expect(statusAfter(first, invented)).toEqual([]);
+  expect(statusesOf(buildCiRuns([first], [], []), undefined)).toEqual([]);
 });

@@ -1,5 +1,6 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { type ReactNode, useEffect, useMemo } from "react";
+import type { RunsTrust } from "@/ci/trust/runs-trust";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { judgeOfCode } from "@/events/authority/who-may-change-items";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
@@ -16,8 +17,8 @@ import { bestKnownPreview } from "./best-known-preview";
 import { checksOf } from "./ci-checks";
 import type { CiMarks, CiMarksReaderProps } from "./ci-marks";
 import { CiStatusBadge } from "./ci-status-badge";
+import { verdictOf } from "./ci-verdict";
 import { JudgedPreviewLink } from "./nsite-preview-links";
-import type { RunsTrust } from "./runs-trust";
 import {
   type RunsBySubject,
   useCommitsCiRuns,
@@ -28,11 +29,11 @@ import { useRunsTrust } from "./use-runs-trust";
 
 /** Marks of commits lead to the checks on their pages. */
 export function CommitMarksReader({ ids, onMarks }: CiMarksReaderProps) {
-  const { repo, basePath, itemRelays } = useRepoContext();
-  const runs = useCommitsCiRuns(ids, repo, itemRelays.isPrivate ? undefined : itemRelays.repoRelayGroup);
-  useMarks(runs, onMarks, (commitId, runs, trust) => (
-    <CiStatusBadge runs={runs} trust={trust} to={`${commitUrl(basePath, commitId)}#checks`} />
-  ));
+  const { repo, basePath } = useRepoContext();
+  useMarks(useCommitsCiRuns(ids), onMarks, (commitId, runs, trust) => {
+    const verdict = verdictOf(runs, repo, trust);
+    return verdict && <CiStatusBadge verdict={verdict} to={`${commitUrl(basePath, commitId)}#checks`} />;
+  });
   return null;
 }
 
@@ -53,9 +54,10 @@ export function PullRequestMarksReader({ ids, onMarks }: CiMarksReaderProps) {
     () => runs && new Map(Array.from(runs, ([id, all]) => [id, checksOf(all, tipOf(id, repo)).currentRuns])),
     [runs, versions, repo],
   );
-  useMarks(currentRuns, onMarks, (_, runs, trust) => (
-    <CiStatusBadge runs={runs} trust={trust} align="start" />
-  ));
+  useMarks(currentRuns, onMarks, (_, runs, trust) => {
+    const verdict = verdictOf(runs, repo, trust);
+    return verdict && <CiStatusBadge verdict={verdict} align="start" />;
+  });
   return null;
 }
 

@@ -2,14 +2,15 @@ import type { ComponentProps } from "react";
 import { Link } from "react-router";
 import { CiTrustPopoverContent } from "@/ci/trust/ci-trust-badge";
 import { ciTrustResolutionLabel, ciTrustResolutionTone } from "@/ci/trust/trust-classification";
-import { type CiRunGroup, latestAttempts } from "@/events/ci/ci-run-groups";
-import { aggregateCiStatus, ciStatusLabel, summarizeJobStatuses } from "@/events/ci/ci-status";
+import { ciStatusLabel, summarizeJobStatuses } from "@/events/ci/ci-status";
+import { ActorList } from "@/identity/people/people-list";
+import { unique } from "@/lib/sets";
 import { mergeClassNames } from "@/ui/class-names";
 import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
 import { Separator } from "@/ui/controls/separator";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { CiStatusIcon } from "./ci-status-icon";
-import type { RunsTrust } from "./runs-trust";
+import type { CiVerdict } from "./ci-verdict";
 
 const RINGS = {
   caution: "bg-warning-soft ring-1 ring-warning",
@@ -20,25 +21,17 @@ const MARKS = { caution: "bg-warning", danger: "bg-danger", unclear: "bg-muted" 
 
 /** How CI went for a commit or pull request in a list. It warns when little is known of who says so. */
 export function CiStatusBadge({
-  runs,
-  trust,
+  verdict: { status, summary, trust, others },
   to,
   align = "end",
 }: {
-  runs: readonly CiRunGroup[];
-  /** Undefined for a private repository, where nobody is asked about signers. */
-  trust: RunsTrust | undefined;
+  verdict: CiVerdict;
   /** Leads there; otherwise a press tells more in place. */
   to?: string;
   align?: ComponentProps<typeof PopoverContent>["align"];
 }) {
-  const counted = latestAttempts(runs);
-  const status = aggregateCiStatus(counted.map((run) => run.status));
-  if (!status) return null;
-  const summary = summarizeJobStatuses(counted);
-  const resolution = trust?.ofRuns(counted);
-  const trustLabel = resolution && ciTrustResolutionLabel(resolution);
-  const tone = resolution && ciTrustResolutionTone(resolution);
+  const trustLabel = trust && ciTrustResolutionLabel(trust);
+  const tone = trust && ciTrustResolutionTone(trust);
   const control = {
     "aria-label": `${trustLabel ? `${summary}. ${trustLabel}` : summary}. Open CI details`,
     className: mergeClassNames(
@@ -82,10 +75,16 @@ export function CiStatusBadge({
       <PopoverContent align={align} sideOffset={6} className="w-80 space-y-2 text-sm">
         <p className="font-semibold">CI: {ciStatusLabel(status)}</p>
         <p className="text-muted">{summary}</p>
-        {resolution && (
+        {others.length > 0 && (
+          <p className="text-xs text-muted">
+            Not counted: {summarizeJobStatuses(others)}, reported by{" "}
+            <ActorList pubkeys={unique(others.map(({ pubkey }) => pubkey))} />.
+          </p>
+        )}
+        {trust && (
           <>
             <Separator />
-            <CiTrustPopoverContent resolution={resolution} />
+            <CiTrustPopoverContent resolution={trust} />
           </>
         )}
       </PopoverContent>

@@ -1,6 +1,5 @@
 import type { ReactNode } from "react";
 import { useLocation } from "react-router";
-import { useRepoContext } from "@/repo/repo-context";
 import { bestKnownPreview } from "./best-known-preview";
 import { ChecksCard } from "./checks-card";
 import type { PullRequestCiProps } from "./ci-cards";
@@ -10,10 +9,8 @@ import { useCommitsCiRuns, usePullRequestCiRuns } from "./use-ci-runs";
 import { useRunsTrust } from "./use-runs-trust";
 
 export function CommitChecks({ commitId }: { commitId: string }) {
-  const { repo, itemRelays } = useRepoContext();
   const { key: visit, hash } = useLocation();
-  const relays = itemRelays.isPrivate ? undefined : itemRelays.repoRelayGroup;
-  const runs = useCommitsCiRuns([commitId], repo, relays)?.get(commitId);
+  const runs = useCommitsCiRuns([commitId])?.get(commitId);
   const trust = useRunsTrust(runs);
   // Whoever follows a link to the checks again finds them open again.
   return (

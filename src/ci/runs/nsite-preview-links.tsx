@@ -1,9 +1,9 @@
 import { ExternalLink, Globe, TriangleAlert } from "lucide-react";
 import { CiTrustBadge } from "@/ci/trust/ci-trust-badge";
+import type { RunsTrust } from "@/ci/trust/runs-trust";
 import type { NsitePreview } from "@/events/ci/nsite-preview";
 import { buttonVariants, LONG_LABEL_CLASSES } from "@/ui/controls/button";
 import { trustInPreview } from "./best-known-preview";
-import type { RunsTrust } from "./runs-trust";
 
 /** What opens a site that a stranger's code made. */
 function siteLink({ url, name }: NsitePreview) {

@@ -1,12 +1,14 @@
+import { ownCoordinatesOf } from "@/ci/trust/maintainer-requests";
+import type { RunsTrust } from "@/ci/trust/runs-trust";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import { EventActionBar } from "@/repo/event-action-bar";
+import { useRepoContext } from "@/repo/repo-context";
 import { useOwnRights } from "@/repo/use-own-rights";
 import { Name } from "@/ui/name";
 import { CiStatusIcon } from "./ci-status-icon";
 import { JobResultCard } from "./job-result-card";
 import { RunTimeline } from "./run-timeline";
 import { pendingRunTimingText } from "./run-timing-text";
-import type { RunsTrust } from "./runs-trust";
 import { useMissingJobs } from "./use-missing-jobs";
 
 /** All that is known of one run. */
@@ -20,17 +22,14 @@ export function RunDetail({
   nowSeconds: number;
   trust: RunsTrust | undefined;
 }) {
-  const rights = useOwnRights();
+  const { repo } = useRepoContext();
+  const canRetry = useOwnRights().ci && run.workflowResult !== undefined && run.status !== "pending";
   useMissingJobs(run);
-  const { runner, platform, pendingRun, workflowResult, jobs, inProgressJobs, status } = run;
+  const { runner, platform, pendingRun, jobs, inProgressJobs } = run;
   const place = [runner, platform].filter(Boolean).join(" · ");
   return (
     <div className="flex flex-col gap-3">
-      <RunTimeline
-        run={run}
-        nowSeconds={nowSeconds}
-        canRetry={rights.ci && workflowResult !== undefined && status !== "pending"}
-      />
+      <RunTimeline run={run} nowSeconds={nowSeconds} retryFor={canRetry ? ownCoordinatesOf(run, repo) : []} />
       {place && <p className="text-xs text-muted">{place}</p>}
       {pendingRun && (
         <p className="flex items-center gap-2 text-sm">

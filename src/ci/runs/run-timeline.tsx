@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { type CiRunGroup, getRunTiming } from "@/events/ci/ci-run-groups";
 import { type CiStatus, ciStatusLabel } from "@/events/ci/ci-status";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { UserLink } from "@/identity/people/user-link";
 import { formatDuration } from "@/lib/time-text";
 import { mergeClassNames } from "@/ui/class-names";
@@ -18,17 +19,19 @@ function between(start: number | undefined, end: number | undefined): string | u
 export function RunTimeline({
   run,
   nowSeconds,
-  canRetry = false,
+  retryFor,
 }: {
   run: CiRunGroup;
   /** Ticks while the run is under way. */
   nowSeconds: number;
-  canRetry?: boolean;
+  /** The repositories for which whoever looks may have it run again; none for most people. */
+  retryFor: readonly RepoCoordinate[];
 }) {
   const { queuedAt, startedAt, completedAt, queuePosition } = getRunTiming(run);
   const request = useCiRequestEvent(run);
   const waited = queuedAt !== undefined && queuedAt !== startedAt;
-  if (queuedAt === undefined && startedAt === undefined && !request && !canRetry) return null;
+  const retried = retryFor.length > 0 ? run.workflowResult?.event : undefined;
+  if (queuedAt === undefined && startedAt === undefined && !request && !retried) return null;
   return (
     <div className="flex flex-wrap items-center gap-2 sm:flex-nowrap sm:gap-0">
       {request && (
@@ -69,7 +72,7 @@ export function RunTimeline({
       )}
       <span className="flex shrink-0 flex-wrap items-center gap-2 sm:not-first:ml-2">
         <RunStatusPill run={run} />
-        {canRetry && run.workflowResult && <RetryWorkflowButton workflowResult={run.workflowResult.event} />}
+        {retried && <RetryWorkflowButton workflowResult={retried} repositories={retryFor} />}
       </span>
     </div>
   );

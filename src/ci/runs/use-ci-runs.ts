@@ -1,4 +1,6 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
+import { getSeenRelays } from "applesauce-core/helpers/relays";
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useEffect, useMemo } from "react";
 import {
@@ -13,36 +15,65 @@ import {
   mergeMap,
   type Observable,
   scan,
+  startWith,
   switchMap,
 } from "rxjs";
 import { loadRepositoryCiEvents } from "@/ci/ci-relay-queries";
-import { coordinatesBelongToRepo } from "@/events/authority/repository-coordinates";
+import { findOperators } from "@/ci/trust/identity-verification";
+import { everyMaintainer, isRunFor } from "@/ci/trust/maintainer-requests";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { buildCiRuns, type CiRunGroup, getRunRepoCoords } from "@/events/ci/ci-run-groups";
+import { buildCiRuns, type CiRunGroup } from "@/events/ci/ci-run-groups";
 import { readServiceControls } from "@/events/ci/coordinator-records";
 import { CI_RESULT_KINDS, CI_SERVICE_REQUEST_KIND } from "@/events/event-kinds";
 import { groupBy } from "@/lib/group-by";
 import { pageDrawn } from "@/lib/page-drawn";
+import { normalizeRelayUrl } from "@/lib/relay-url";
 import { sameStringList, sortedSetKey, sortedUnique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { ciResultsByCommitLoader } from "@/nostr/loaders/item-loaders";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
 import { watchExpiringEvents, watchStoredEvents } from "@/nostr/watch-stored-events";
+import { useRepoContext } from "@/repo/repo-context";
 import { type CiChecks, checksOf } from "./ci-checks";
+
+type RunRepository = Pick<
+  RepositoryView,
+  | "confirmedMaintainerCoordinates"
+  | "selectedCoordinate"
+  | "confirmedMaintainers"
+  | "roleHistory"
+  | "graspServerDomains"
+  | "relays"
+  | "isPrivate"
+>;
 
 /** Progress that has run out leaves the lists without any news from a relay. */
 export const CI_REFRESH_INTERVAL_MS = 30_000;
 
 /** The runs that the stored events tell of, newest first. */
-function watchCiRuns(filter: Filter): Observable<readonly CiRunGroup[]> {
+function watchCiRuns(filter: Filter, repo: RunRepository): Observable<readonly CiRunGroup[]> {
   return watchExpiringEvents(
     eventStore,
     [{ ...filter, kinds: CI_RESULT_KINDS }],
     CI_REFRESH_INTERVAL_MS,
   ).pipe(
-    map((events) => buildCiRuns(events, events, events)),
+    map((stored) => {
+      const events = repo.isPrivate ? stored.filter((event) => isFromRelaysOf(event, repo)) : stored;
+      return buildCiRuns(events, events, events);
+    }),
     scan(keepUnchanged, NO_RUNS),
   );
+}
+
+/** Where the answers may come from: only a private repository looks at that. */
+function sourcesKey({ isPrivate, relays }: RunRepository): string | undefined {
+  return isPrivate ? sortedSetKey(relays) : undefined;
+}
+
+/** A private repository shares commits with public ones, about which anybody may publish anything. */
+function isFromRelaysOf(event: NostrEvent, { relays }: RunRepository): boolean {
+  const own = relays.map(normalizeRelayUrl);
+  return Array.from(getSeenRelays(event) ?? []).some((relay) => own.includes(normalizeRelayUrl(relay)));
 }
 
 const NO_RUNS: readonly CiRunGroup[] = [];
@@ -71,8 +102,9 @@ export function usePullRequestCiRuns(
   /** Its tip, as far as that is known. */
   commitId?: string,
 ): CiChecks | undefined {
-  const runs = use$(() => (rootId ? watchCiRuns({ "#E": [rootId] }) : undefined), [rootId]);
-  return useMemo(() => runs && checksOf(runs, commitId), [runs, commitId]);
+  const ids = useMemo(() => (rootId ? [rootId] : []), [rootId]);
+  const runs = usePullRequestsCiRuns(ids);
+  return useMemo(() => runs && checksOf(runs.get(rootId) ?? [], commitId), [runs, rootId, commitId]);
 }
 
 /** By the id of a commit or pull request; those that name none stand under undefined. */
@@ -80,30 +112,25 @@ export type RunsBySubject = ReadonlyMap<string | undefined, readonly CiRunGroup[
 
 /** The runs of many pull requests and patches, by their root ids. */
 export function usePullRequestsCiRuns(rootIds: readonly string[]): RunsBySubject | undefined {
+  const { repo } = useRepoContext();
+  const key = sortedSetKey(rootIds);
   const runs = use$(
-    () => (rootIds.length > 0 ? watchCiRuns({ "#E": [...rootIds] }) : undefined),
-    [sortedSetKey(rootIds)],
+    () => (key ? watchCiRuns({ "#E": [...rootIds] }, repo) : undefined),
+    [key, sourcesKey(repo)],
   );
-  return useMemo(() => runs && groupBy(runs, ({ prRootId }) => prRootId), [runs]);
+  return useMemo(() => runs && runsBySubject(runs, repo, ({ prRootId }) => prRootId), [runs, repo]);
 }
 
-/**
- * A commit is in every copy of a repository, and its runs elsewhere say little: other settings make them fail, or have them
- * skipped. They are told of where there are no others.
- */
-function preferOwnRuns(runs: readonly CiRunGroup[], repo: RepositoryView): readonly CiRunGroup[] {
-  const isOwn = (run: CiRunGroup) => coordinatesBelongToRepo(getRunRepoCoords(run), repo);
-  const commitsWithOwn = new Set(runs.filter(isOwn).map(({ commitId }) => commitId));
-  return runs.filter((run) => !commitsWithOwn.has(run.commitId) || isOwn(run));
-}
-
-/** The runs of commits, by their ids. Without relays only those that the store holds are shown. */
-export function useCommitsCiRuns(
-  commitIds: readonly string[],
-  repo: RepositoryView,
-  relays: LiveRelayGroup | undefined,
-): RunsBySubject | undefined {
-  const key = sortedUnique(commitIds).join();
+/** The runs of commits, by their ids. */
+export function useCommitsCiRuns(commitIds: readonly string[]): RunsBySubject | undefined {
+  const { repo, itemRelays } = useRepoContext();
+  const key = sortedSetKey(commitIds);
+  const runs = use$(
+    () => (key ? watchCiRuns({ "#c": [...commitIds] }, repo) : undefined),
+    [key, sourcesKey(repo)],
+  );
+  const relays = itemRelays.isPrivate ? undefined : itemRelays.repoRelayGroup;
+  const hasRuns = runs !== undefined && runs.length > 0;
   const wanted$ = useMemo(() => new BehaviorSubject<readonly string[]>([]), []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the commits
   useEffect(() => wanted$.next(commitIds), [wanted$, key]);
@@ -114,42 +141,73 @@ export function useCommitsCiRuns(
       .subscribe();
     return () => loading.unsubscribe();
   }, [wanted$, relays]);
-  const runs = use$(() => (key ? watchCiRuns({ "#c": key.split(",") }) : undefined), [key]);
-  return useMemo(() => runs && groupBy(preferOwnRuns(runs, repo), ({ commitId }) => commitId), [runs, repo]);
+  // Relays give the newest results only, and there may be a thousand invented ones.
+  useEffect(() => {
+    if (!relays || !hasRuns) return;
+    const loading = watchProjectServices(repo)
+      .pipe(
+        switchMap((services) => (services.length > 0 ? loadCommitResults(wanted$, relays, services) : EMPTY)),
+      )
+      .subscribe();
+    return () => loading.unsubscribe();
+  }, [wanted$, relays, hasRuns, repo]);
+  return useMemo(() => runs && runsBySubject(runs, repo, ({ commitId }) => commitId), [runs, repo]);
+}
+
+function runsBySubject(
+  runs: readonly CiRunGroup[],
+  repo: RepositoryView,
+  subjectOf: (run: CiRunGroup) => string | undefined,
+): RunsBySubject {
+  const subjects = groupBy(runs, subjectOf);
+  return new Map(Array.from(subjects, ([id, ofSubject]) => [id, preferOwnRuns(ofSubject, repo)]));
+}
+
+/**
+ * A commit is in every copy of a repository, and its runs elsewhere say little: other settings make them fail, or have them
+ * skipped. They are told of where there are no others, and never in a private repository.
+ */
+function preferOwnRuns(runs: readonly CiRunGroup[], repo: RepositoryView): readonly CiRunGroup[] {
+  const own = new Set(runs.filter((run) => isRunFor(run, repo)));
+  if (repo.isPrivate) return [...own];
+  const commitsWithOwn = new Set(Array.from(own, ({ commitId }) => commitId));
+  return runs.filter((run) => !commitsWithOwn.has(run.commitId) || own.has(run));
 }
 
 /** A history grows page by page, and relays join: no relay is asked twice for the same commit. */
 function loadCommitResults(
   commitIds$: Observable<readonly string[]>,
   relays$: LiveRelayGroup,
+  services?: readonly string[],
 ): Observable<unknown> {
+  const load = ciResultsByCommitLoader(services);
   return combineLatest([commitIds$, relays$]).pipe(
     mergeMap(([ids, relays]) => ids.flatMap((id) => relays.map((relay) => ({ id, relay })))),
     distinct(({ id, relay }) => `${id} ${relay}`),
-    mergeMap(({ id, relay }) =>
-      ciResultsByCommitLoader({ value: id, relays: [relay] }).pipe(catchError(() => EMPTY)),
-    ),
+    mergeMap(({ id, relay }) => load({ value: id, relays: [relay] }).pipe(catchError(() => EMPTY))),
   );
 }
 
-type RunRepository = Pick<
-  RepositoryView,
-  "confirmedMaintainerCoordinates" | "selectedCoordinate" | "confirmedMaintainers"
->;
-
-/** The CI services that the maintainers ever asked to work for the repository, as far as the store knows. */
-function watchRequestedServices({
-  confirmedMaintainerCoordinates,
-  confirmedMaintainers,
-}: RunRepository): Observable<readonly string[]> {
+/**
+ * Whose runs nobody may drown: the CI services that the maintainers ever asked to work for the repository, as far as the
+ * store knows, and its git services' own.
+ */
+function watchProjectServices(repo: RunRepository): Observable<readonly string[]> {
   const requests = {
     kinds: [CI_SERVICE_REQUEST_KIND],
-    authors: [...confirmedMaintainers],
-    "#a": [...confirmedMaintainerCoordinates],
+    authors: [...everyMaintainer(repo)],
+    "#a": [...repo.confirmedMaintainerCoordinates],
   };
-  return watchStoredEvents(eventStore, [requests]).pipe(
-    map((events) =>
-      sortedUnique(readServiceControls(events).map(({ coordinatorPubkey }) => coordinatorPubkey)),
+  const operators$ = from(repo.isPrivate ? [] : findOperators(repo.graspServerDomains));
+  return combineLatest([
+    watchStoredEvents(eventStore, [requests]),
+    operators$.pipe(startWith<readonly string[]>([])),
+  ]).pipe(
+    map(([events, operators]) =>
+      sortedUnique([
+        ...readServiceControls(events).map(({ coordinatorPubkey }) => coordinatorPubkey),
+        ...operators,
+      ]),
     ),
     distinctUntilChanged(sameStringList),
   );
@@ -163,12 +221,12 @@ export function useRepositoryCiRuns(repo: RunRepository): readonly CiRunGroup[] 
     confirmedMaintainers: maintainers,
   } = repo;
   return use$(() => {
-    const isTold$ = watchRequestedServices(repo).pipe(
+    const isTold$ = watchProjectServices(repo).pipe(
       switchMap((services) => loadRepositoryCiEvents(coordinates, selectedCoordinate, services)),
       // What joins the query later, or another relay, takes nothing back.
       scan((isTold, reading) => isTold || reading !== "loading", false),
     );
-    return combineLatest([watchCiRuns({ "#a": [...coordinates] }), isTold$]).pipe(
+    return combineLatest([watchCiRuns({ "#a": [...coordinates] }, repo), isTold$]).pipe(
       map(([runs, isTold]) => (isTold || runs.length > 0 ? runs : undefined)),
     );
   }, [sortedSetKey(coordinates), selectedCoordinate, sortedSetKey(maintainers)]);

@@ -3,6 +3,7 @@ import { type MouseEvent, memo, useState } from "react";
 import { Link } from "react-router";
 import { CoordinatorChip } from "@/ci/coordinators/coordinator-chip";
 import { CiTrustBadge } from "@/ci/trust/ci-trust-badge";
+import type { RunsTrust } from "@/ci/trust/runs-trust";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import {
   type CiRunGroup,
@@ -28,7 +29,6 @@ import { RunAttributionCheck } from "./run-attribution-check";
 import { RunDetail } from "./run-detail";
 import { runStartedAt } from "./run-filters";
 import { RunRefLink } from "./run-ref";
-import type { RunsTrust } from "./runs-trust";
 
 const RUN_DISPLAY_STATE_STYLES: Readonly<Record<RunDisplayState, string>> = {
   success: "bg-open-soft text-open",

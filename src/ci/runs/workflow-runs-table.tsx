@@ -4,8 +4,9 @@ import {
   type CoordinatorRelationships,
   coordinatorRelationshipOf,
 } from "@/ci/trust/coordinator-relationships";
+import { isRunFor } from "@/ci/trust/maintainer-requests";
+import type { RunsTrust } from "@/ci/trust/runs-trust";
 import type { RepositoryCiTrust } from "@/ci/trust/use-repository-ci-trust";
-import { coordinatesBelongToRepo } from "@/events/authority/repository-coordinates";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { type CiRunGroup, getRunRepoCoords, workflowNameFromPath } from "@/events/ci/ci-run-groups";
 import { RUN_DISPLAY_STATE_LABELS } from "@/events/ci/ci-status";
@@ -42,7 +43,6 @@ import {
 } from "./run-filters";
 import { namedRef } from "./run-ref";
 import { runRowKeys } from "./run-row-keys";
-import { type RunsTrust, runsTrustOf } from "./runs-trust";
 import { WorkflowRunRow } from "./workflow-run-row";
 
 interface WorkflowRunsTableProps {
@@ -64,11 +64,7 @@ export function WorkflowRunsTable({
   const { repo } = useRepoContext();
   const [filters, setFilters] = useState(NO_FILTERS);
   const [query, setQuery] = useState("");
-  const { relationships, coordinatorState } = ciTrust;
-  const trust = useMemo(
-    () => runsTrustOf(repo, { trust: ciTrust.trust, coordinatorState }),
-    [repo, ciTrust.trust, coordinatorState],
-  );
+  const { relationships, coordinatorState, runsTrust: trust } = ciTrust;
   const entries = useMemo(() => runs && runEntries(runs, trust, relationships), [runs, trust, relationships]);
   const { accepted, elsewhere, scoped } = useShownRuns(entries, filters, useDeferredValue(query), repo);
   // Before the relays have told what was asked of them, all coordinators look like strangers.
@@ -199,7 +195,7 @@ function useShownRuns(
       entries.filter((entry) => passesRunFilters(entry, filters)),
       query,
     );
-    const isHere = ({ run }: RunEntry) => coordinatesBelongToRepo(getRunRepoCoords(run), repo);
+    const isHere = ({ run }: RunEntry) => isRunFor(run, repo);
     return { scoped, accepted: shown.filter(isHere), elsewhere: shown.filter((entry) => !isHere(entry)) };
   }, [scoped, entries, filters, query, search, repo]);
 }

@@ -1,8 +1,10 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
 import { expect, it } from "vitest";
 import { buildCiRuns } from "@/events/ci/ci-run-groups";
 import { sampleEvent } from "@/events/sample-event";
 import { buildCoordinatorRelationships, coordinatorRelationshipEvidence } from "./coordinator-relationships";
 import { matchRepositoryDomain, repositoryDomainEvidence } from "./repository-domains";
+import { requestsBehindRuns } from "./runs-trust";
 
 it("remembers what maintainers had a coordinator do", () => {
   const [maintainer, coordinator] = ["a".repeat(64), "c".repeat(64)];
@@ -11,10 +13,15 @@ it("remembers what maintainers had a coordinator do", () => {
   const trigger = sampleEvent({ kind: 9840, pubkey: maintainer, tags: [about, ["p", coordinator]] });
   const named = ["q", trigger.id, "", maintainer, "manual-trigger"];
   const results = [1, 2].map(() => sampleEvent({ kind: 9842, pubkey: coordinator, tags: [about, named] }));
+  const repo = { confirmedMaintainers: [maintainer], confirmedMaintainerCoordinates: [tools] };
+  const requestBehind = (...found: NostrEvent[]) =>
+    requestsBehindRuns(repo, {
+      requests: new Map(found.map((each) => [each.id, each])),
+      serviceControls: [],
+    });
   const sources = {
     runs: buildCiRuns(results, [], []),
-    repo: { confirmedMaintainers: [maintainer], confirmedMaintainerCoordinates: [tools] },
-    requests: new Map([[trigger.id, trigger]]),
+    requestBehind: requestBehind(trigger),
     serviceControls: [],
     currentlyRequested: [],
     previouslyRequested: [],
@@ -32,7 +39,7 @@ it("remembers what maintainers had a coordinator do", () => {
   expect(coordinatorRelationshipEvidence(current.get(coordinator))).toMatchObject([
     { classification: "maintainer-directed", scope: "current" },
   ]);
-  const unproven = buildCoordinatorRelationships({ ...sources, requests: new Map() });
+  const unproven = buildCoordinatorRelationships({ ...sources, requestBehind: requestBehind() });
   expect(coordinatorRelationshipEvidence(unproven.get(coordinator))).toEqual([]);
 });
 

@@ -1,6 +1,6 @@
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
-import type { Authority } from "./maintainer-requests";
-import { maintainerRequestBehind, type RequestSources } from "./run-request";
+import type { CiServiceControl } from "@/events/ci/coordinator-records";
+import type { MaintainerRequest } from "./run-request";
 import type { CiTrustEvidence } from "./trust-classification";
 
 /** What the maintainers of a repository have had to do with one coordinator. */
@@ -32,16 +32,17 @@ export function coordinatorRelationshipOf(
   return relationships?.get(pubkey) ?? UNASSOCIATED;
 }
 
-interface RelationshipSources extends RequestSources {
+interface RelationshipSources {
   readonly runs: readonly CiRunGroup[];
-  readonly repo: Authority;
+  readonly requestBehind: (run: CiRunGroup) => MaintainerRequest | undefined;
+  /** What maintainers asked of coordinators at any time. */
+  readonly serviceControls: readonly CiServiceControl[];
   readonly currentlyRequested: Iterable<string>;
   readonly previouslyRequested: Iterable<string>;
 }
 
 /** By the coordinator's pubkey. */
 export function buildCoordinatorRelationships(sources: RelationshipSources): CoordinatorRelationships {
-  const { runs, repo } = sources;
   const relationships = new Map<string, CoordinatorRelationship>();
   const change = (pubkey: string, changes: Partial<CoordinatorRelationship>, requester?: string) => {
     const known = coordinatorRelationshipOf(relationships, pubkey);
@@ -50,8 +51,8 @@ export function buildCoordinatorRelationships(sources: RelationshipSources): Coo
     relationships.set(pubkey, { ...known, ...changes, requesterPubkeys });
   };
 
-  for (const run of runs) {
-    const request = maintainerRequestBehind(run, repo, sources);
+  for (const run of sources.runs) {
+    const request = sources.requestBehind(run);
     const known = coordinatorRelationshipOf(relationships, run.pubkey);
     const level = "previously-requested";
     if (!request?.event) change(run.pubkey, {});
@@ -63,8 +64,7 @@ export function buildCoordinatorRelationships(sources: RelationshipSources): Coo
     }
   }
   for (const { isRequest, pubkey, coordinatorPubkey } of sources.serviceControls)
-    if (isRequest && repo.confirmedMaintainers.includes(pubkey))
-      change(coordinatorPubkey, { wasAskedToServe: true }, pubkey);
+    if (isRequest) change(coordinatorPubkey, { wasAskedToServe: true }, pubkey);
   for (const pubkey of sources.previouslyRequested) change(pubkey, { level: "previously-requested" });
   for (const pubkey of sources.currentlyRequested) change(pubkey, { level: "requested" });
   return relationships;

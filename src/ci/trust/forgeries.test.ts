@@ -9,6 +9,7 @@ import { findMaintainerRequests, requestsNamedByRuns } from "./maintainer-reques
 import { findNetworkEvidence } from "./network-evidence";
 import { repositoryDomainEvidence } from "./repository-domains";
 import { resolveJobTrust, resolveRunTrust, resolveServiceTrust } from "./run-trust";
+import { requestsBehindRuns } from "./runs-trust";
 import { type CiTrustResolution, settleCiTrustResolution } from "./trust-classification";
 
 const [maintainer, loom, mallory, accomplice] = ["a", "b", "e", "f"].map((digit) => digit.repeat(64)) as [
@@ -154,11 +155,12 @@ it("lets nobody gain trust by what they sign themselves, but for the runs that a
     );
     const repository = { coordinates: [tools], selectedCoordinate: tools, maintainers: [maintainer] };
     const state = findRepositoryCoordinators(events, repository, NOW);
+    const { serviceControls } = state;
+    const requestBehind = requestsBehindRuns(repo, { requests, serviceControls });
     const relationships = buildCoordinatorRelationships({
       runs,
-      repo,
-      requests,
-      serviceControls: state.serviceControls,
+      requestBehind,
+      serviceControls,
       currentlyRequested: state.currentlyRequestedCoordinatorPubkeys,
       previouslyRequested: state.previouslyRequestedCoordinatorPubkeys,
     });
@@ -182,15 +184,14 @@ it("lets nobody gain trust by what they sign themselves, but for the runs that a
       resolutions: new Map(
         signers.map((pubkey) => [pubkey, settleCiTrustResolution(evidenceOf(pubkey), "complete")]),
       ),
-      requests,
     } as const;
     // Whoever follows the maintainer is told that there was something between the two, and still warned.
     const others = isRetried ? ["no-known-context", "seen-in-your-network"] : ["no-known-context"];
     for (const service of [mallory, accomplice])
       expect(others).toContain(settledClass(resolveServiceTrust(set, service)));
     for (const run of runs) {
-      const verdict = resolveRunTrust(set, run, repo, state.serviceControls);
-      const verdicts = [verdict, ...run.jobs.map((result) => resolveJobTrust(set, run, result))];
+      const verdict = resolveRunTrust(set, run, repo, requestBehind(run));
+      const verdicts = [verdict, ...run.jobs.map((result) => resolveJobTrust(set, run, result, repo))];
       const event = outcomeOf(run)?.event;
       const isAsked = isRetried && event !== undefined && isAskedFor(event);
       if (isAsked) asked++;

@@ -56,6 +56,15 @@ export async function verifyNip05Identity(
   };
 }
 
+/** Whom the git services name as their own. */
+export async function findOperators(graspDomains: readonly string[]): Promise<readonly string[]> {
+  const names = addressesToVerify(undefined, graspDomains).flatMap(
+    (address) => readNip05Address(address) ?? [],
+  );
+  const answers = await Promise.all(names.map(({ localPart, domain }) => lookUp(localPart, domain)));
+  return answers.flatMap((answer) => (answer?.status === "found" ? answer.pubkey : []));
+}
+
 /**
  * Most git services name nobody, and answer with an error that pages may not even read. That is an answer, too: only one
  * that can't be reached leaves the question open.

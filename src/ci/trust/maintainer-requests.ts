@@ -1,9 +1,14 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { isMaintainerAt } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { isMaintainerRole } from "@/events/authority/role-record";
 import { isCiRequest } from "@/events/ci/ci-request-events";
-import { type CiRunGroup, outcomeOf } from "@/events/ci/ci-run-groups";
+import { type CiRunGroup, getRunRepoCoords, outcomeOf } from "@/events/ci/ci-run-groups";
 import type { CiEventReference } from "@/events/ci/workflow-records";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { repositoriesOf } from "@/events/items/item-events";
+import { MOST_CLOCK_LEAD_SECONDS } from "@/lib/newest-first";
+import { unique } from "@/lib/sets";
 
 /**
  * What a repository's maintainers asked of CI services, by event id. A run names the request that it rests on, but only
@@ -13,8 +18,47 @@ export type MaintainerRequests = ReadonlyMap<string, NostrEvent>;
 
 export const NO_REQUESTS: MaintainerRequests = new Map();
 
-/** Whose word counts in a repository, and under which names it goes. */
-export type Authority = Pick<RepositoryView, "confirmedMaintainers" | "confirmedMaintainerCoordinates">;
+/** Whose word counts in a repository, and under which names it goes. Without a history only today's maintainers count. */
+export type Authority = Pick<RepositoryView, "confirmedMaintainers" | "confirmedMaintainerCoordinates"> &
+  Partial<Pick<RepositoryView, "roleHistory" | "selectedCoordinate">>;
+
+/** Whether a run was made for the repository: anybody may have the same commit run in a copy of their own. */
+export function isRunFor(run: CiRunGroup, repo: Authority): boolean {
+  return ownCoordinatesOf(run, repo).length > 0;
+}
+
+/** The repository's own among those that the run names. */
+export function ownCoordinatesOf(
+  run: CiRunGroup,
+  { confirmedMaintainerCoordinates, selectedCoordinate }: Authority,
+): readonly RepoCoordinate[] {
+  const isOrphan = confirmedMaintainerCoordinates.length === 0; // what was run for it is still its own
+  return getRunRepoCoords(run).filter((coordinate) =>
+    isOrphan ? coordinate === selectedCoordinate : confirmedMaintainerCoordinates.includes(coordinate),
+  );
+}
+
+/**
+ * Whether somebody's wishes counted at the time. Those of whoever has left since still do, for what was run then; clocks are
+ * some minutes apart.
+ */
+export function hadSay(
+  { confirmedMaintainers, roleHistory }: Pick<Authority, "confirmedMaintainers" | "roleHistory">,
+  pubkey: string,
+  time: number,
+): boolean {
+  const times = [time, time - MOST_CLOCK_LEAD_SECONDS, time + MOST_CLOCK_LEAD_SECONDS];
+  return confirmedMaintainers.includes(pubkey) || times.some((at) => isMaintainerAt(roleHistory, pubkey, at));
+}
+
+/** Everybody whose wishes count or ever did. */
+export function everyMaintainer({
+  confirmedMaintainers,
+  roleHistory,
+}: Pick<Authority, "confirmedMaintainers" | "roleHistory">): readonly string[] {
+  const earlier = (roleHistory?.resolvedRecords ?? []).filter(({ role }) => isMaintainerRole(role));
+  return unique([...confirmedMaintainers, ...earlier.map(({ subject }) => subject)]);
+}
 
 /** The requests that the runs say they rest on, where one of the maintainers is said to have written them. */
 export function requestsNamedByRuns(
@@ -31,12 +75,12 @@ export function requestsNamedByRuns(
   return [...named.values()];
 }
 
-/** Whether a maintainer asks a CI service for something about this repository. The event's signature is proven. */
+/** Whether a maintainer asked a CI service for something about this repository. The event's signature is proven. */
 export function isMaintainerRequest(event: NostrEvent, repo: Authority): boolean {
   return (
     isCiRequest(event) &&
-    repo.confirmedMaintainers.includes(event.pubkey) &&
-    repositoriesOf(event).some((coordinate) => repo.confirmedMaintainerCoordinates.includes(coordinate))
+    repositoriesOf(event).some((coordinate) => repo.confirmedMaintainerCoordinates.includes(coordinate)) &&
+    hadSay(repo, event.pubkey, event.created_at)
   );
 }
 

@@ -1,17 +1,28 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { type CiRunGroup, getRunRepoCoords, outcomeOf } from "@/events/ci/ci-run-groups";
+import { type CiRunGroup, outcomeOf } from "@/events/ci/ci-run-groups";
 import { type CiServiceControl, readServiceControls } from "@/events/ci/coordinator-records";
 import type { CiEventReference } from "@/events/ci/workflow-records";
 import { CI_REQUEST_KIND, CI_SERVICE_REQUEST_KIND } from "@/events/event-kinds";
 import { tagValue, tagValues } from "@/events/tag-values";
-import { isDatedAhead } from "@/lib/newest-first";
-import { newestControl } from "../coordinators/coordinator-state";
-import { type Authority, isMaintainerRequest, type MaintainerRequests } from "./maintainer-requests";
+import { isDatedAhead, MOST_CLOCK_LEAD_SECONDS } from "@/lib/newest-first";
+import { controlInForce } from "../coordinators/coordinator-state";
+import {
+  type Authority,
+  hadSay,
+  isMaintainerRequest,
+  isRunFor,
+  type MaintainerRequests,
+} from "./maintainer-requests";
 
 /** What somebody asked a CI service for: this run, or to run all that comes. */
 export interface RunRequest {
   readonly source: "manual" | "service";
   readonly event: NostrEvent;
+}
+
+/** Whether the run says that somebody ordered it. Services take orders from strangers, too: it rests on that order alone. */
+export function isOrdered(run: CiRunGroup): boolean {
+  return outcomeOf(run)?.manualTriggerRef !== undefined || run.trigger === "manual";
 }
 
 /**
@@ -31,8 +42,10 @@ export function namedRequest(
       tagValues(event, "p").includes(run.pubkey);
     return isMeant ? event : undefined;
   };
-  const manual = find(manualTriggerRef, CI_REQUEST_KIND);
-  if (manual && asksForRun(manual, run)) return { source: "manual", event: manual };
+  if (isOrdered(run)) {
+    const order = find(manualTriggerRef, CI_REQUEST_KIND);
+    return order && asksForRun(order, run) ? { source: "manual", event: order } : undefined;
+  }
   const service = find(serviceRequestRef, CI_SERVICE_REQUEST_KIND);
   return service && { source: "service", event: service };
 }
@@ -76,33 +89,28 @@ export function maintainerRequestBehind(
   repo: Authority,
   { requests, serviceControls }: RequestSources,
 ): MaintainerRequest | undefined {
-  // Anybody may have the same coordinator run the same commit for a repository of their own.
-  const isForThis = getRunRepoCoords(run).some((coordinate) =>
-    repo.confirmedMaintainerCoordinates.includes(coordinate),
-  );
-  if (!isForThis) return undefined;
+  if (!isRunFor(run, repo)) return undefined;
   const named = namedRequest(run, (id) => {
     const event = requests.get(id);
     return event && isMaintainerRequest(event, repo) ? event : undefined;
   });
-  if (named?.source === "manual") return named;
-  const isCovered = wasServiceRequestedBeforeRun(run, serviceControls, named?.event);
+  if (isOrdered(run)) return named;
+  const start = startOf(run) ?? (named && run.createdAt);
+  const controls = [
+    ...serviceControls.filter(({ coordinatorPubkey }) => coordinatorPubkey === run.pubkey),
+    ...readServiceControls(named ? [named.event] : []),
+  ];
+  const isCovered = start !== undefined && wasServiceRequested(controls, repo, start);
   return isCovered ? { source: "service", ...named } : undefined;
 }
 
-/** A coordinator that was told to stop may still name the request from before. */
-function wasServiceRequestedBeforeRun(
-  run: CiRunGroup,
-  serviceControls: readonly CiServiceControl[],
-  named: NostrEvent | undefined,
-): boolean {
-  const start = startOf(run) ?? (named && run.createdAt);
-  if (start === undefined) return false;
-  const earlier = serviceControls.filter(
-    ({ coordinatorPubkey, event }) => coordinatorPubkey === run.pubkey && event.created_at <= start,
+/**
+ * Whether the coordinator was to work for the repository at the time, or some minutes from it: its clock and those of the
+ * maintainers may be as far apart.
+ */
+function wasServiceRequested(controls: readonly CiServiceControl[], repo: Authority, time: number): boolean {
+  const heeded = controls.filter(({ event, isRequest }) =>
+    isRequest ? !isDatedAhead(event, time) : event.created_at <= time - MOST_CLOCK_LEAD_SECONDS,
   );
-  // What the run names was there before it, even where the clock of whoever asked is some minutes ahead.
-  const isBefore = named !== undefined && !isDatedAhead(named, start);
-  const requests = isBefore ? readServiceControls([named]) : [];
-  return newestControl([...earlier, ...requests])?.isRequest ?? false;
+  return controlInForce(heeded, (pubkey) => hadSay(repo, pubkey, time))?.isRequest ?? false;
 }

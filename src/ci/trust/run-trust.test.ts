@@ -6,6 +6,7 @@ import { repoCoordinate } from "@/events/coordinates";
 import { sampleEvent } from "@/events/sample-event";
 import { buildCoordinatorRelationships, coordinatorRelationshipEvidence } from "./coordinator-relationships";
 import { findMaintainerRequests, requestsNamedByRuns } from "./maintainer-requests";
+import { maintainerRequestBehind } from "./run-request";
 import { resolveJobTrust, resolveRunTrust } from "./run-trust";
 import {
   type CiTrustClassification,
@@ -54,18 +55,16 @@ function runFor(repository: string[], ...tags: string[][]): CiRunGroup {
   return run;
 }
 
-function trustSet(
-  run: CiRunGroup,
-  events: NostrEvent[],
-  evidence: CiTrustEvidence[] = [],
-): CiTrustResolutionSet {
+function trustSet(evidence: readonly CiTrustEvidence[]): CiTrustResolutionSet {
+  const resolutions = new Map([[coordinator, settleCiTrustResolution(evidence, "complete")]]);
+  return { phase: "settled", coverage: "complete", resolutions };
+}
+
+/** What speaks for the run, where these events are found and maintainers asked that of coordinators. */
+function requestBehind(run: CiRunGroup, events: readonly NostrEvent[], controls: readonly NostrEvent[] = []) {
   const named = requestsNamedByRuns([run], repo.confirmedMaintainers);
-  return {
-    phase: "settled",
-    coverage: "complete",
-    resolutions: new Map([[coordinator, settleCiTrustResolution(evidence, "complete")]]),
-    requests: findMaintainerRequests(named, repo, (id) => events.find((event) => event.id === id)),
-  };
+  const requests = findMaintainerRequests(named, repo, (id) => events.find((event) => event.id === id));
+  return maintainerRequestBehind(run, repo, { requests, serviceControls: readServiceControls(controls) });
 }
 
 const evidence = (classification: CiTrustClassification, kind: CiTrustEvidence["kind"]): CiTrustEvidence => ({
@@ -78,7 +77,7 @@ const evidence = (classification: CiTrustClassification, kind: CiTrustEvidence["
 const standing = evidence("maintainer-directed", "maintainer-request");
 const domain = evidence("operationally-associated", "repository-domain");
 
-const began = ["started_at", "100"];
+const began = ["started_at", "10000"];
 const foreign = {
   ...ask(50),
   tags: [
@@ -92,13 +91,19 @@ describe("a run counts as asked for", () => {
     ["nobody asked", [began], [], "no-known-context"],
     ["by hand", [manual(trigger())], [], "no-known-context"],
     ["under a standing request", [began], [ask(50)], "maintainer-directed"],
-    ["before the request", [began], [ask(101)], "no-known-context"],
+    ["before the request", [began], [ask(11_000)], "no-known-context"],
+    ["right after the request, by a clock that is behind", [began], [ask(10_800)], "maintainer-directed"],
     ["after the stop", [began], [ask(50), stop(60)], "no-known-context"],
+    [
+      "right before the stop, by a clock that is ahead",
+      [began],
+      [ask(50), stop(9_200)],
+      "maintainer-directed",
+    ],
     ["at an unknown time", [], [ask(50)], "no-known-context"],
   ])("%s", (_, tags, controls, expected) => {
     const run = runWith(...tags);
-    const set = trustSet(run, [], [standing]);
-    const trust = resolveRunTrust(set, run, repo, readServiceControls(controls));
+    const trust = resolveRunTrust(trustSet([standing]), run, repo, requestBehind(run, [], controls));
     expect(trust).toMatchObject({ phase: "settled", classification: expected });
   });
 
@@ -110,7 +115,7 @@ describe("a run counts as asked for", () => {
     ask(50),
   ];
   const workflow = ["w", "ci.yml"];
-  const later = { ...byHand, created_at: 5_000 };
+  const later = { ...byHand, created_at: 20_000 };
   const nextDay = ask(86_400);
   const forged = { ...byHand, pubkey: stranger };
   const forSomebodyElse = { ...ask(50), tags: [tools, ["p", provider]] };
@@ -143,31 +148,29 @@ describe("a run counts as asked for", () => {
     ],
   ])("%s", (_, tags, events, expected) => {
     const run = runWith(...tags);
-    const trust = resolveRunTrust(trustSet(run, events, [domain]), run, repo, []);
+    const trust = resolveRunTrust(trustSet([domain]), run, repo, requestBehind(run, events));
     const [first] = trust.phase === "settled" ? trust.evidence : [];
     expect(first?.summary).toBe(expected ?? "repository-domain");
   });
 
   it("not when the same coordinator ran it for another repository", () => {
     const run = runFor(["a", `30617:${stranger}:tools`], workflow, began, manual(byHand));
-    const controls = readServiceControls([ask(50)]);
-    const trust = resolveRunTrust(trustSet(run, [byHand], [standing]), run, repo, controls);
+    const request = requestBehind(run, [byHand], [ask(50)]);
+    const trust = resolveRunTrust(trustSet([standing, domain]), run, repo, request);
     expect(ciTrustResolutionLabel(trust)).toBe("No known context");
   });
 
   it("not because a maintainer had another run repeated", () => {
     const repeated = runWith(workflow, manual(byHand));
-    const set = trustSet(repeated, [byHand]);
-    const sources = {
+    const relationships = buildCoordinatorRelationships({
       runs: [repeated],
-      repo,
+      requestBehind: (run) => requestBehind(run, [byHand]),
       serviceControls: [],
       currentlyRequested: [],
       previouslyRequested: [],
-    };
-    const relationships = buildCoordinatorRelationships({ ...sources, requests: set.requests });
+    });
     const evidence = coordinatorRelationshipEvidence(relationships.get(coordinator));
-    const other = resolveRunTrust(trustSet(repeated, [byHand], evidence), runWith(began), repo, []);
+    const other = resolveRunTrust(trustSet(evidence), runWith(began), repo, undefined);
     expect(evidence).toHaveLength(1);
     expect(ciTrustResolutionLabel(other)).toBe("No known context");
   });
@@ -176,18 +179,16 @@ describe("a run counts as asked for", () => {
     "not under a request that was taken back before, with %j",
     (tags) => {
       const run = runWith(...tags);
-      const serviceControls = readServiceControls([request, stop(60)]);
-      const { requests } = trustSet(run, [request]);
+      const controls = [request, stop(60)];
       const relationships = buildCoordinatorRelationships({
         runs: [run],
-        repo,
-        requests,
-        serviceControls,
+        requestBehind: () => requestBehind(run, [request], controls),
+        serviceControls: readServiceControls(controls),
         currentlyRequested: [],
         previouslyRequested: [coordinator],
       });
       const earlier = coordinatorRelationshipEvidence(relationships.get(coordinator));
-      const trust = resolveRunTrust(trustSet(run, [request], earlier), run, repo, serviceControls);
+      const trust = resolveRunTrust(trustSet(earlier), run, repo, requestBehind(run, [request], controls));
       expect(ciTrustResolutionLabel(trust)).toBe("No known context");
       expect(trust).toMatchObject({ evidence: [{ summary: "Earlier maintainer direction" }] });
     },
@@ -196,17 +197,17 @@ describe("a run counts as asked for", () => {
 
 it("lets a coordinator vouch for the jobs it accepted, never as a maintainer would", () => {
   const job = sampleEvent({ kind: 9841, pubkey: provider, tags: [["job", "test"]] });
-  const result = sampleEvent({ kind: 9842, pubkey: coordinator, tags: [["q", job.id]] });
+  const result = sampleEvent({ kind: 9842, pubkey: coordinator, tags: [tools, ["q", job.id]] });
   const [run] = buildCiRuns([result], [], [job]);
   const [accepted] = run?.jobs ?? [];
   if (!run || !accepted) throw new Error("no job");
   const trustWith = (coordinatorEvidence: CiTrustEvidence[]) =>
-    ciTrustResolutionLabel(resolveJobTrust(trustSet(run, [], coordinatorEvidence), run, accepted));
+    ciTrustResolutionLabel(resolveJobTrust(trustSet(coordinatorEvidence), run, accepted, repo));
   expect(trustWith([standing])).toBe("Operationally associated");
   expect(trustWith([evidence("seen-in-your-network", "network-activity")])).toBe("Seen in your network");
   expect(trustWith([])).toBe("No known context");
   const { workflowResult, ...unfinished } = run;
-  expect(resolveJobTrust(trustSet(run, [], [standing]), unfinished, accepted)).toMatchObject({
+  expect(resolveJobTrust(trustSet([standing]), unfinished, accepted, repo)).toMatchObject({
     evidence: [],
   });
 });

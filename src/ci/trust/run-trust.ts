@@ -1,7 +1,6 @@
 import type { CiRunGroup, CiRunJob } from "@/events/ci/ci-run-groups";
-import type { CiServiceControl } from "@/events/ci/coordinator-records";
-import type { Authority } from "./maintainer-requests";
-import { type MaintainerRequest, maintainerRequestBehind } from "./run-request";
+import { type Authority, isRunFor } from "./maintainer-requests";
+import { isOrdered, type MaintainerRequest } from "./run-request";
 import {
   type CiTrustEvidence,
   type CiTrustResolution,
@@ -19,18 +18,29 @@ export function resolveRunTrust(
   set: CiTrustResolutionSet | undefined,
   run: CiRunGroup,
   repo: Authority,
-  serviceControls: readonly CiServiceControl[],
+  request: MaintainerRequest | undefined,
 ): CiTrustResolution {
   const coordinator = resolveServiceTrust(set, run.pubkey);
-  if (!set || coordinator.phase === "loading") return coordinator;
+  const directions = request ? [directionBy(request)] : [];
+  // What a maintainer signed needs nothing else: whoever is being looked up meanwhile can't hold it up.
+  if (coordinator.phase === "loading")
+    return request ? settleCiTrustResolution(directions, "complete") : coordinator;
   const others = coordinator.evidence
     .filter(({ kind }) => kind !== "maintainer-request")
     .map((evidence) =>
-      evidence.kind === "historical-maintainer-request" ? withoutWeight(evidence) : evidence,
+      evidence.kind === "historical-maintainer-request" || !isOwnAccord(run, repo)
+        ? withoutWeight(evidence)
+        : evidence,
     );
-  const request = maintainerRequestBehind(run, repo, { requests: set.requests, serviceControls });
-  const evidence = request ? [directionBy(request), ...others] : others;
-  return settleCiTrustResolution(evidence, coordinator.coverage);
+  return settleCiTrustResolution([...directions, ...others], coordinator.coverage);
+}
+
+/**
+ * Whether the coordinator ran it for the repository of its own accord, so that it matters who that is. Services run for
+ * everybody in copies of their own, and many take orders from anybody.
+ */
+function isOwnAccord(run: CiRunGroup, repo: Authority): boolean {
+  return isRunFor(run, repo) && !isOrdered(run);
 }
 
 /** People can read it, and it speaks for nothing. */
@@ -75,10 +85,13 @@ export function resolveJobTrust(
   set: CiTrustResolutionSet | undefined,
   run: CiRunGroup,
   job: CiRunJob,
+  repo: Authority,
 ): CiTrustResolution {
   const provider = resolveServiceTrust(set, job.result.pubkey);
   const coordinator = resolveServiceTrust(set, run.pubkey);
   if (provider.phase === "loading" || coordinator.phase === "loading") return { phase: "loading" };
+  if (!isRunFor(run, repo))
+    return settleCiTrustResolution(provider.evidence.map(withoutWeight), provider.coverage);
   const isVouchedFor =
     run.workflowResult !== undefined &&
     job.result.pubkey !== run.pubkey &&

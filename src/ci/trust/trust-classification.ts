@@ -1,5 +1,3 @@
-import type { MaintainerRequests } from "./maintainer-requests";
-
 // Anybody can sign a CI result. What is known of a signer says how much it is worth; it never changes the result.
 
 /** The strongest first. */
@@ -85,8 +83,6 @@ export interface CiTrustResolutionSet {
   readonly coverage: CiTrustCoverage;
   /** By pubkey; empty while loading. */
   readonly resolutions: ReadonlyMap<string, CiTrustResolution>;
-  /** What maintainers asked for, as far as the page's runs rest on it. */
-  readonly requests: MaintainerRequests;
 }
 
 /** The strongest evidence decides. */
@@ -148,13 +144,20 @@ export function ciTrustResolutionLabel(resolution: CiTrustResolution): string {
     : describeCiTrustResolution(resolution).label;
 }
 
+/** Whether the project itself has to do with the signer: its maintainers asked for it, or it belongs to their git service. */
+export function isKnownToProject(resolution: CiTrustResolution): boolean {
+  return (
+    resolution.phase === "settled" &&
+    ciTrustRank(resolution.classification) <= ciTrustRank("operationally-associated")
+  );
+}
+
 /** How a mark stands out: "unclear" where somebody who might know of the signer didn't answer. */
 type CiTrustTone = "caution" | "danger" | "unclear";
 
 /** Nothing for those who can be trusted, and for what is still being read. */
 export function ciTrustResolutionTone(resolution: CiTrustResolution): CiTrustTone | undefined {
-  if (resolution.phase === "loading") return undefined;
+  if (resolution.phase === "loading" || isKnownToProject(resolution)) return undefined;
   if (resolution.classification === "seen-in-your-network") return "caution";
-  if (resolution.classification !== "no-known-context") return undefined;
   return resolution.coverage === "complete" ? "danger" : "unclear";
 }

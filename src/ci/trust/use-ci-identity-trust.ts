@@ -14,7 +14,6 @@ import {
   settleCiTrustResolution,
 } from "./trust-classification";
 import { useIdentityVerifications } from "./use-identity-verifications";
-import { type FoundRequests, NOTHING_NAMED } from "./use-maintainer-requests";
 import { useNetworkCiEvidence } from "./use-network-evidence";
 import type { RepositoryRelationship } from "./use-repository-relationship";
 
@@ -26,8 +25,8 @@ interface TrustSources {
   /** What the relationships rest on: of all coordinators, or of one. */
   coordinatorState?: RepositoryCoordinatorState | undefined;
   repositoryRelationshipState?: RepositoryRelationship | undefined;
-  /** What the relationships and the runs rest on as well. */
-  maintainerRequests?: FoundRequests | undefined;
+  /** Whether what the runs say they rest on has been looked for; nothing is, where there are no runs. */
+  hasFoundRequests?: boolean;
   extraIdentities?: readonly string[] | undefined;
 }
 
@@ -36,7 +35,7 @@ const NO_DOMAINS: readonly string[] = [];
 /** How far the signers of CI events can be trusted: those of the runs, the coordinators, and any others named. */
 export function useCiIdentityTrust(sources: TrustSources): CiTrustResolutionSet {
   const { repo, runs, coordinatorRelationships, coordinatorState, repositoryRelationshipState } = sources;
-  const { maintainerRequests = NOTHING_NAMED, extraIdentities = [] } = sources;
+  const { hasFoundRequests = true, extraIdentities = [] } = sources;
   const signers = useMemo(
     () => unique((runs ?? []).flatMap((run) => [run.pubkey, ...run.jobs.map((job) => job.result.pubkey)])),
     [runs],
@@ -63,7 +62,7 @@ export function useCiIdentityTrust(sources: TrustSources): CiTrustResolutionSet 
   const reading = repo ? combineReadings([examination, repositoryState?.reading ?? "loading"]) : examination;
   const isReady = reading !== "loading";
   // Nobody waits for a request that a run names: whoever signed the run may have invented it.
-  const coverage = reading === "read" && maintainerRequests.settled ? "complete" : "partial";
+  const coverage = reading === "read" && hasFoundRequests ? "complete" : "partial";
 
   const resolutions = useMemo(() => {
     if (!isReady) return undefined;
@@ -82,11 +81,10 @@ export function useCiIdentityTrust(sources: TrustSources): CiTrustResolutionSet 
   // What is known of the others stays meanwhile.
   const viewer = useActivePubkey();
   const known = useLastKnown(resolutions, !isReady, [repo?.selectedCoordinate, viewer]);
-  const { requests } = maintainerRequests;
   return useMemo(() => {
-    if (!known) return { phase: "loading", coverage, resolutions: new Map(), requests };
+    if (!known) return { phase: "loading", coverage, resolutions: new Map() };
     const newcomers = identities.filter((pubkey) => !known.has(pubkey));
     const all = new Map([...known, ...newcomers.map((pubkey) => [pubkey, { phase: "loading" }] as const)]);
-    return { phase: "settled", coverage, resolutions: all, requests };
-  }, [known, identities, coverage, requests]);
+    return { phase: "settled", coverage, resolutions: all };
+  }, [known, identities, coverage]);
 }

@@ -23,24 +23,21 @@ import { watchStoredEvents } from "@/nostr/watch-stored-events";
 import { useLastKnown } from "@/ui/use-last-known";
 import { useStreamOf } from "../use-stream-of";
 import {
+  type Authority,
+  everyMaintainer,
   findMaintainerRequests,
   type MaintainerRequests,
   NO_REQUESTS,
   requestsNamedByRuns,
 } from "./maintainer-requests";
 
-export interface FoundRequests {
+interface FoundRequests {
   readonly requests: MaintainerRequests;
   /** What isn't there by now won't be found, or was named later than the rest. */
   readonly settled: boolean;
 }
 
-export const NOTHING_NAMED: FoundRequests = { requests: NO_REQUESTS, settled: true };
-
-type Repository = Pick<
-  RepositoryView,
-  "selectedCoordinate" | "confirmedMaintainers" | "confirmedMaintainerCoordinates" | "relays"
->;
+type Repository = Authority & Pick<RepositoryView, "relays">;
 
 /** Looks up what a repository's maintainers asked for, as far as the runs rest on it. */
 export function useMaintainerRequests(
@@ -48,7 +45,7 @@ export function useMaintainerRequests(
   runs: readonly CiRunGroup[] | undefined,
 ): FoundRequests {
   const named = useMemo(
-    () => (repo && runs ? requestsNamedByRuns(runs, repo.confirmedMaintainers) : []),
+    () => (repo && runs ? requestsNamedByRuns(runs, everyMaintainer(repo)) : []),
     [repo, runs],
   );
   const key = useMemo(

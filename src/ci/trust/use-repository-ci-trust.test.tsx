@@ -11,7 +11,6 @@ import { hurryTimers } from "@/lib/test-clock";
 import { eventStore } from "@/nostr/event-store";
 import { startRelay, type TestRelay } from "@/nostr/test-relays";
 import { type Person, person } from "../../../world/people";
-import { resolveRunTrust } from "./run-trust";
 import { ciTrustResolutionLabel, lookupCiTrustResolution } from "./trust-classification";
 import { useRepositoryCiTrust } from "./use-repository-ci-trust";
 
@@ -51,7 +50,7 @@ function shownTrust(relays: string[], request: NostrEvent) {
   if (!run) throw new Error("no run");
   const runs = [run];
   const { result: trust } = renderHook(() => useRepositoryCiTrust(repo, runs));
-  return () => ciTrustResolutionLabel(resolveRunTrust(trust.current.trust, run, repo, []));
+  return () => ciTrustResolutionLabel(trust.current.runsTrust.ofRun(run));
 }
 
 const trigger = (by: Person) =>
@@ -122,9 +121,8 @@ it("tells strangers from others while one of them names one invented request aft
   const shownOf = { [loom.pubkey]: new Set<string>(), [mallory.pubkey]: new Set<string>() };
   const { rerender } = renderHook(
     ({ runs }) => {
-      const { trust } = useRepositoryCiTrust(repo, runs);
-      for (const run of runs)
-        shownOf[run.pubkey]?.add(ciTrustResolutionLabel(resolveRunTrust(trust, run, repo, [])));
+      const { runsTrust } = useRepositoryCiTrust(repo, runs);
+      for (const run of runs) shownOf[run.pubkey]?.add(ciTrustResolutionLabel(runsTrust.ofRun(run)));
     },
     { initialProps: runsNow() },
   );

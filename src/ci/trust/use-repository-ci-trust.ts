@@ -1,11 +1,13 @@
 import { useMemo } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
+import { eventStore } from "@/nostr/event-store";
 import {
   type RepositoryCoordinatorState,
   useRepositoryCoordinatorState,
 } from "../coordinators/use-coordinator-state";
 import { buildCoordinatorRelationships, type CoordinatorRelationships } from "./coordinator-relationships";
+import { type RunsTrust, requestsBehindRuns, runsTrustOf } from "./runs-trust";
 import type { CiTrustResolutionSet } from "./trust-classification";
 import { useCiIdentityTrust } from "./use-ci-identity-trust";
 import { useMaintainerRequests } from "./use-maintainer-requests";
@@ -15,7 +17,9 @@ export interface RepositoryCiTrust {
   readonly coordinatorState: RepositoryCoordinatorState | undefined;
   /** By the coordinator's pubkey. */
   readonly relationships: CoordinatorRelationships;
+  /** Of the signers, whatever they run. */
   readonly trust: CiTrustResolutionSet;
+  readonly runsTrust: RunsTrust;
 }
 
 const NOBODY = { confirmedMaintainers: [], confirmedMaintainerCoordinates: [] };
@@ -24,24 +28,23 @@ export function useRepositoryCiTrust(
   repo: RepositoryView | undefined,
   runs: readonly CiRunGroup[] | undefined,
 ): RepositoryCiTrust {
-  const coordinatorState = useRepositoryCoordinatorState(
-    repo?.confirmedMaintainerCoordinates,
-    repo?.selectedCoordinate,
-    repo?.confirmedMaintainers,
+  const coordinatorState = useRepositoryCoordinatorState(repo);
+  const { requests, settled: hasFoundRequests } = useMaintainerRequests(repo, runs);
+  const serviceControls = coordinatorState?.serviceControls;
+  const requestBehind = useMemo(
+    () => requestsBehindRuns(repo ?? NOBODY, { requests, serviceControls: serviceControls ?? [] }),
+    [repo, requests, serviceControls],
   );
-  const maintainerRequests = useMaintainerRequests(repo, runs);
-  const { requests } = maintainerRequests;
   const found = useMemo(
     () =>
       buildCoordinatorRelationships({
         runs: runs ?? [],
-        repo: repo ?? NOBODY,
-        requests,
+        requestBehind,
         serviceControls: coordinatorState?.serviceControls ?? [],
         currentlyRequested: coordinatorState?.currentlyRequestedCoordinatorPubkeys ?? [],
         previouslyRequested: coordinatorState?.previouslyRequestedCoordinatorPubkeys ?? [],
       }),
-    [runs, repo, requests, coordinatorState],
+    [runs, requestBehind, coordinatorState],
   );
   // Most runs that join change nothing about who can be trusted: the rows of all others can stay as they are.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text stands for the relationships
@@ -51,7 +54,11 @@ export function useRepositoryCiTrust(
     runs,
     coordinatorRelationships: relationships,
     coordinatorState,
-    maintainerRequests,
+    hasFoundRequests,
   });
-  return { coordinatorState, relationships, trust };
+  const runsTrust = useMemo(
+    () => runsTrustOf(repo ?? NOBODY, trust, requestBehind, (id) => eventStore.getEvent(id)),
+    [repo, trust, requestBehind],
+  );
+  return { coordinatorState, relationships, trust, runsTrust };
 }

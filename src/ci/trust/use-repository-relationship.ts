@@ -1,5 +1,6 @@
 import { map, type Observable, of } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { roleHistoryKey } from "@/events/authority/role-history";
 import { readServiceControls } from "@/events/ci/coordinator-records";
 import { CI_SERVICE_CONTROL_KIND, CI_SERVICE_REQUEST_KIND } from "@/events/event-kinds";
 import { sortedSetKey, unique } from "@/lib/sets";
@@ -7,9 +8,10 @@ import { eventStore } from "@/nostr/event-store";
 import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import { watchAnswers } from "@/nostr/watch-stored-events";
 import { loadServiceControls } from "../ci-relay-queries";
-import { newestControl } from "../coordinators/coordinator-state";
+import { controlInForce, isControlFor } from "../coordinators/coordinator-state";
 import { useStreamOf } from "../use-stream-of";
 import { type CoordinatorRelationship, coordinatorRelationshipOf } from "./coordinator-relationships";
+import { everyMaintainer } from "./maintainer-requests";
 
 /** What a repository's maintainers asked of one coordinator. */
 export interface RepositoryRelationship {
@@ -31,32 +33,30 @@ export function useRepositoryCoordinatorRelationship(
     [
       coordinatorPubkey,
       ...[repo.confirmedMaintainerCoordinates, repo.confirmedMaintainers, repo.relays].map(sortedSetKey),
+      roleHistoryKey(repo.roleHistory),
     ].join("|");
   const state = useStreamOf(key, () => (repo ? watchRelationship(repo, coordinatorPubkey) : of(UNKNOWN)));
   return state ?? UNKNOWN;
 }
 
-function watchRelationship(
-  { confirmedMaintainerCoordinates: coordinates, confirmedMaintainers: maintainers, relays }: RepositoryView,
-  coordinator: string,
-): Observable<RepositoryRelationship> {
-  const isMaintained = coordinates.length > 0 && maintainers.length > 0;
-  const reading$ = isMaintained ? loadServiceControls(coordinates, maintainers, relays) : of<Reading>("read");
+function watchRelationship(repo: RepositoryView, coordinator: string): Observable<RepositoryRelationship> {
+  const { confirmedMaintainerCoordinates: coordinates, confirmedMaintainers, relays } = repo;
+  const signers = everyMaintainer(repo);
+  const isMaintained = coordinates.length > 0 && signers.length > 0;
+  const reading$ = isMaintained ? loadServiceControls(coordinates, signers, relays) : of<Reading>("read");
   const controls = {
     kinds: [CI_SERVICE_REQUEST_KIND, CI_SERVICE_CONTROL_KIND],
-    authors: [...maintainers],
+    authors: [...signers],
     "#p": [coordinator],
   };
   return watchAnswers(eventStore, [controls], reading$).pipe(
     map(({ events, reading }) => {
-      const own = readServiceControls(events).filter(
-        ({ repositoryCoordinate: repository }) =>
-          repository !== undefined && coordinates.includes(repository),
-      );
+      const own = readServiceControls(events).filter((control) => isControlFor(control, repo));
       const requests = own.filter(({ isRequest }) => isRequest);
+      const isRequested = controlInForce(own, (pubkey) => confirmedMaintainers.includes(pubkey))?.isRequest;
       const earlier = requests.length > 0 ? "previously-requested" : "unassociated";
       const relationship: CoordinatorRelationship = {
-        level: newestControl(own)?.isRequest ? "requested" : earlier,
+        level: isRequested ? "requested" : earlier,
         manualRunCount: 0,
         serviceRunCount: 0,
         wasAskedToServe: requests.length > 0,

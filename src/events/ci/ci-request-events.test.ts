@@ -2,18 +2,21 @@ import { expect, it } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
 import { CiServiceControlFactory, CiWorkflowTriggerFactory } from "./ci-request-events";
 
-it("asks to run the same again, on the branch and not for the old run's id", async () => {
+it("asks to run the same again, on the branch and not for the old run's id, and for no repository but those meant", async () => {
+  const repository = "30617:ada:gate";
   const tags = [
-    ["a", "repo"],
+    ["a", repository],
+    ["a", "30617:ada:another"],
     ["r", "main"],
     ["r", "refs/heads/main"],
     ["conclusion", "failure"],
     ["w", "ci.yml"],
   ];
-  const trigger = await CiWorkflowTriggerFactory.create(sampleEvent({ kind: 9842, tags }), "coordinator");
+  const result = sampleEvent({ kind: 9842, tags });
+  const trigger = await CiWorkflowTriggerFactory.create(result, "coordinator", [repository]);
   expect(trigger.tags).toEqual([
     ["p", "coordinator"],
-    ["a", "repo"],
+    ["a", repository],
     ["r", "refs/heads/main"],
     ["w", "ci.yml"],
     ["alt", "Manual CI workflow trigger"],

@@ -23,16 +23,24 @@ export function isCiRequest(event: NostrEvent): boolean {
 }
 
 /** Tags of a result that say what was run, so that the same can be run again. */
-const RUN_TAGS: ReadonlySet<string> = new Set("a c w r E K P e k".split(" "));
+const RUN_TAGS: ReadonlySet<string> = new Set("c w r E K P e k".split(" "));
 
 export const CiWorkflowTriggerFactory = {
-  /** Asks the coordinator to run the workflow of this result once more. */
-  create(workflowResult: NostrEvent, coordinatorPubkey: string): EventFactory<typeof CI_REQUEST_KIND> {
+  /**
+   * Asks the coordinator to run the workflow of this result once more, for these repositories: a result may name others
+   * besides, for which whoever asks would speak as well.
+   */
+  create(
+    workflowResult: NostrEvent,
+    coordinatorPubkey: string,
+    repositories: readonly RepoCoordinate[],
+  ): EventFactory<typeof CI_REQUEST_KIND> {
     const copied = workflowResult.tags.filter(
       ([name = "", value = ""]) => RUN_TAGS.has(name) && (name !== "r" || value.startsWith("refs/")),
     );
     const tags = [
       ["p", coordinatorPubkey],
+      ...repositories.map((coordinate) => ["a", coordinate]),
       ...copied.map((tag) => [...tag]),
       ["alt", "Manual CI workflow trigger"],
     ];

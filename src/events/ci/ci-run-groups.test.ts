@@ -1,13 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { describe, expect, it } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
-import {
-  buildCiRuns,
-  getRunTiming,
-  latestAttempts,
-  runDisplayState,
-  workflowNameFromPath,
-} from "./ci-run-groups";
+import { buildCiRuns, getRunTiming, runDisplayState, workflowNameFromPath } from "./ci-run-groups";
 import { aggregateCiStatus, normalizeCiConclusion, summarizeJobStatuses } from "./ci-status";
 
 const result = (created_at: number, ...tags: string[][]) => sampleEvent({ kind: 9842, created_at, tags });
@@ -74,45 +68,6 @@ describe("runs", () => {
   ])("%s", (_, results, runs, states) => {
     expect(buildCiRuns(results, runs, []).map(runDisplayState)).toEqual(states);
   });
-});
-
-const loom = "b".repeat(64);
-const FAILED = { w: "ci", c: "1", r: "refs/heads/main" };
-it.each<[string, later: Partial<typeof FAILED> & { by?: string; more?: string[][] }, string]>([
-  ["an earlier one", {}, "success"],
-  ["none of another signer", { by: loom }, "failure"],
-  ["none of another workflow", { w: "lint" }, "failure"],
-  ["none of another branch", { r: "refs/heads/wip" }, "failure"],
-  ["none of a pull request", { more: [["E", "f".repeat(64)]] }, "failure"],
-  ["none in another repository", { more: [["a", `30617:${"f".repeat(64)}:fork`]] }, "failure"],
-  ["none that something else had set off, by itself", { more: [["o", "schedule"]] }, "failure"],
-  [
-    "one that something else had set off, when repeated by hand",
-    {
-      more: [
-        ["o", "manual"],
-        ["q", "e".repeat(64), "", loom, "manual-trigger"],
-      ],
-    },
-    "success",
-  ],
-])("a later run replaces %s", (_, { by = "a", more = [], ...changes }, status) => {
-  const [failed, repeated] = [
-    sampleEvent({
-      kind: 9842,
-      pubkey: "a",
-      created_at: 10,
-      tags: [...Object.entries(FAILED), ["conclusion", "failure"]],
-    }),
-    sampleEvent({
-      kind: 9842,
-      pubkey: by,
-      created_at: 20,
-      tags: [...Object.entries({ ...FAILED, ...changes }), ...more, ["conclusion", "success"]],
-    }),
-  ];
-  const counted = latestAttempts(buildCiRuns([failed, repeated], [], []));
-  expect(aggregateCiStatus(counted.map((run) => run.status))).toBe(status);
 });
 
 it("puts many statuses into one", () => {

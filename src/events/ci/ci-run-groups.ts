@@ -150,33 +150,6 @@ export function buildCiRuns(
   return groupCiRuns(readRuns(runs), readWorkflowResults(workflowResults), readJobResults(jobResults));
 }
 
-/**
- * The runs that count: one that was repeated makes way for what came of it later. Only whoever signed a run can replace it,
- * and only for the same workflow, commit and branch or pull request: a success of anything else leaves a failure standing.
- * So does one in another repository: anybody may have the same service run the same commit in a copy of their own. And what
- * sets a run off decides on its jobs, of which a comment or the night may need none: only a repeat by hand counts for all.
- */
-export function latestAttempts(groups: readonly CiRunGroup[]): CiRunGroup[] {
-  const latest = new Map<string, number>();
-  const subjectOf = (run: CiRunGroup, cause: string | undefined) => {
-    const { pubkey, workflowPath, commitId, prRootId, branchRef } = run;
-    const repositories = getRunRepoCoords(run).toSorted();
-    return JSON.stringify([pubkey, repositories, workflowPath, commitId, prRootId ?? branchRef, cause]);
-  };
-  for (const run of groups) {
-    const isByHand = outcomeOf(run)?.manualTriggerRef !== undefined;
-    for (const cause of isByHand ? [run.trigger, BY_HAND] : [run.trigger]) {
-      const subject = subjectOf(run, cause);
-      latest.set(subject, Math.max(latest.get(subject) ?? 0, run.createdAt));
-    }
-  }
-  const isReplaced = (run: CiRunGroup) =>
-    [run.trigger, BY_HAND].some((cause) => run.createdAt < (latest.get(subjectOf(run, cause)) ?? 0));
-  return groups.filter((run) => !run.workflowPath || !run.commitId || !isReplaced(run));
-}
-
-const BY_HAND = "by hand";
-
 /** The coordinator's own word on the run: how it ended, or how it is getting on. */
 export function outcomeOf({ workflowResult, pendingRun }: CiRunGroup): CiWorkflowResult | CiRun | undefined {
   return workflowResult ?? pendingRun;

@@ -4,10 +4,11 @@ import { localCacheRequest } from "@/device/local-event-cache";
 import { CI_RESULT_KINDS, DELETION_KIND } from "@/events/event-kinds";
 import { kindsWithLists } from "@/events/items/item-events";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
+import { sortedSetKey } from "@/lib/sets";
 import { eventStore } from "../event-store";
 import { relayPool } from "../relay-pool";
 import { expandReplyTree } from "./expand-reply-tree";
-import { createTagValueLoader, type TagValueLoaderOptions } from "./tag-value-loader";
+import { createTagValueLoader, type TagValueLoader, type TagValueLoaderOptions } from "./tag-value-loader";
 
 // What belongs to issues, patches and pull requests, found by the tags that point at them.
 
@@ -32,10 +33,21 @@ const itemCommentsLoader = loaderOf("E", {
   paginate: "all", // a discussion is read from its beginning
 });
 const deletionsByEventLoader = loaderOf("e", { kinds: [DELETION_KIND], bufferTime: 2000 });
-export const ciResultsByCommitLoader = loaderOf("c", { kinds: CI_RESULT_KINDS, bufferTime: 500 });
 const repliesByEventLoader = loaderOf("e", { bufferTime: 500 });
 const repliesByRootLoader = loaderOf("E", { bufferTime: 500 });
 const quotesByEventLoader = loaderOf("q", { bufferTime: 500 });
+
+const ciResultLoaders = new Map<string, TagValueLoader>();
+
+/** What CI found of commits: all that anybody reports, or what these services do. */
+export function ciResultsByCommitLoader(services?: readonly string[]): TagValueLoader {
+  const key = services ? sortedSetKey(services) : "all";
+  const known = ciResultLoaders.get(key);
+  if (known) return known;
+  const loader = loaderOf("c", { kinds: CI_RESULT_KINDS, authors: services, bufferTime: 500 });
+  ciResultLoaders.set(key, loader);
+  return loader;
+}
 
 const runningEssentials = new Map<string, Activity>();
 

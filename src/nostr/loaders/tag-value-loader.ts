@@ -14,6 +14,7 @@ export interface TagValueLoaderOptions extends Pick<RelayReaderOptions, "limit" 
   bufferTime?: number;
   bufferSize?: number;
   kinds?: number[];
+  authors?: readonly string[] | undefined;
   cacheRequest?: (filters: Filter[]) => Promise<NostrEvent[]>;
   eventStore?: EventStore;
 }
@@ -35,8 +36,12 @@ export function createTagValueLoader(
   tagName: string,
   options: TagValueLoaderOptions = {},
 ): TagValueLoader {
-  const { bufferTime = 1000, bufferSize = 200, kinds, cacheRequest, eventStore } = options;
-  const filterFor = (values: string[]): Filter => ({ [`#${tagName}`]: values, ...(kinds && { kinds }) });
+  const { bufferTime = 1000, bufferSize = 200, kinds, authors, cacheRequest, eventStore } = options;
+  const filterFor = (values: string[]): Filter => ({
+    [`#${tagName}`]: values,
+    ...(kinds && { kinds }),
+    ...(authors && { authors: [...authors] }),
+  });
 
   /** Gives each look-up of a batch the events that answer it, as the store holds them. */
   function share(events: Observable<NostrEvent>) {
