@@ -1,7 +1,6 @@
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { mayBecomeLead, otherLeads } from "@/events/authority/succession";
+import { leadsToChoose, mayBecomeLead } from "@/events/authority/succession";
 import { UserName } from "@/identity/people/user-link";
-import { unique } from "@/lib/sets";
 import { Button } from "@/ui/controls/button";
 
 /** For whoever hands over the lead or takes it, and for repositories whose lead is gone or that never had one. */
@@ -17,9 +16,7 @@ export function LeadChoice({
 }) {
   const { selectedMaintainer: self, leadResolution } = copy;
   const { leadMaintainer: lead } = leadResolution;
-  const others = unique([...otherLeads(copy, self), ...(openLead ? [openLead] : [])]).filter(
-    (pubkey) => pubkey !== lead && pubkey !== self,
-  );
+  const others = leadsToChoose(copy, openLead);
   const mayLead = mayBecomeLead(copy, self);
   return (
     <>

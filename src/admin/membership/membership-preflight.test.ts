@@ -138,6 +138,20 @@ describe("what each change writes", () => {
       "m C 20 defer | M A 5000 | m B 5000 | maintainers A B",
     ],
     [
+      "a moderator begins to maintain",
+      [announcement(A, "M A | o B 10 | m B 20 20 20"), announcement(B, "M A 10 | o B 10")],
+      B,
+      { type: "accept" },
+      "M A 10 | m B 5000 | o B 10 | maintainers A B",
+    ],
+    [
+      "an invitation to somebody with a repository of their own",
+      [announcement(A, "M A"), announcement(B, "M B")],
+      A,
+      { type: "add", targetPubkey: B },
+      "M A | m B 5000 | maintainers A B",
+    ],
+    [
       "an acceptance that ends an own role left in defer",
       [announcement(A, "M A | m B 10"), announcement(B, "M A 10 | m B 10 defer")],
       B,

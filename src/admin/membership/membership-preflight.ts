@@ -160,18 +160,15 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
         "identity_conflict",
         `${target} has announced another repository under this name: the two begin with different commits. It has to be deleted before they can join here.`,
       );
-    const own = resolveRepositoryView([...announcements, ...deletions], target, view.identifier);
-    if (!own?.confirmedMaintainers.includes(target) || own.componentId === view.componentId) continue;
-    if (target === actor)
-      refuseMembershipMutation(
-        "unsupported_existing_announcement",
-        "You maintain a separate repository of this name. To join this one, choose its lead in advanced repair.",
-      );
-    refuseMembershipMutation(
-      "unsupported_component_join",
-      `${target} maintains a separate repository of this name. To invite them all the same, add a record with the role m about them in advanced repair. When they accept, they read how to join the two.`,
-    );
   }
+  // Who is invited reads on accepting how to join a repository of their own to this one.
+  const ownCopy = resolveRepositoryView([...announcements, ...deletions], actor, view.identifier);
+  const isApart = ownCopy?.confirmedMaintainers.includes(actor) && ownCopy.componentId !== view.componentId;
+  if (joining.includes(actor) && isApart)
+    refuseMembershipMutation(
+      "unsupported_existing_announcement",
+      "You maintain a separate repository of this name. To join this one, choose its lead in advanced repair.",
+    );
   if (fields && !roster)
     refuseMembershipMutation(
       "membership_side_effect",

@@ -2,7 +2,7 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { describe, expect, it, test } from "vitest";
 import { authorisedMembersAt } from "@/events/authority/authority-at-time";
 import { resolveCopyOf } from "@/events/authority/resolve-repository";
-import { mayBecomeLead, otherLeads } from "@/events/authority/succession";
+import { leadsToChoose, mayBecomeLead, otherLeads } from "@/events/authority/succession";
 import { A, announcement, B, C, D, deletion, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import { recordsUnderLead } from "./records-under-lead";
@@ -88,6 +88,8 @@ test("the lead is handed over twice, each time the new lead first: nobody loses 
     [A, C, 2002],
   ];
   for (const [author, lead, time] of steps) {
+    // Also who comes to the new lead through others can name them.
+    if (author !== lead) expect(leadsToChoose(repositoryOf(author, ...events), lead)).toContain(lead);
     replace(author, (own) => recordsUnderLead(own, lead, repositoryOf(author, ...events), time));
     const { confirmedMaintainers, leadResolution } = repositoryOf(lead, ...events);
     expect([names(confirmedMaintainers), leadResolution.leadMaintainer]).toEqual(["ABC", lead]);

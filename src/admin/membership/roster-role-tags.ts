@@ -54,7 +54,9 @@ export function buildRosterRoleTags(
   const listedTags = listed.flatMap((subject) => {
     const [wanted, other]: [Role, Role] = subject === lead ? ["M", "m"] : ["m", "M"];
     const record = recordOf(wanted, subject);
-    const isNew = recordOf(other, subject) || (records.length > 0 && subject !== announcement.pubkey);
+    // Whom no record of their own announcement names has maintained the repository since it began.
+    const isImplicit = subject === announcement.pubkey && !recordOf("o", subject);
+    const isNew = recordOf(other, subject) || (records.length > 0 && !isImplicit);
     const started = isNew ? [wanted, subject, String(time)] : [wanted, subject];
     return [record ? endedRoleRecordTag(record, time) : started, ...closed(other, subject)];
   });

@@ -6,7 +6,6 @@ export type MembershipRefusalCode =
   | "unsupported_role_effect_import"
   | "unsupported_existing_announcement"
   | "unsupported_existing_state"
-  | "unsupported_component_join"
   | "identity_conflict"
   | "state_conflict"
   | "missing_private_relay_hint"

@@ -1,3 +1,4 @@
+import { unique } from "@/lib/sets";
 import { type AnnouncementRoleAnalysis, analyzeAnnouncementRoles } from "./announcement-roles";
 import { standingAnnouncements } from "./maintainer-graph";
 import type { RepositoryView } from "./repository-view";
@@ -20,6 +21,15 @@ export function otherLeads(view: Known, reader: string | undefined): string[] {
   return standingRoles(view)
     .filter((each) => leadsItself(each) && each.event.pubkey !== reader)
     .map(({ event }) => event.pubkey);
+}
+
+/** Whom somebody's copy could name as the lead instead. Who leads it through others isn't named by it yet. */
+export function leadsToChoose(copy: RepositoryView, openLead: string | undefined): string[] {
+  const self = copy.selectedMaintainer;
+  const own = standingRoles(copy).find(({ event }) => event.pubkey === self);
+  const named = own?.listedRoles.filter(({ role }) => role === "M").map(({ pubkey }) => pubkey) ?? [];
+  const others = unique([...otherLeads(copy, self), ...(openLead ? [openLead] : [])]);
+  return others.filter((pubkey) => pubkey !== self && !(named.length === 1 && named[0] === pubkey));
 }
 
 /** Whether somebody maintains the repository by their own word, and could declare themselves its lead. */
