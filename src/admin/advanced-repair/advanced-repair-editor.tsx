@@ -120,7 +120,7 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
     setDrafts(drafts.map((draft) => (draft.key === key ? { ...draft, ...changed } : draft)));
   const copy = useMemo(() => resolveCopyOf(repo, announcement.pubkey), [repo, announcement.pubkey]);
   const chooseLead = (lead: string) => {
-    const tags = recordsUnderLead(announcement, lead, copy ?? repo, unixNow());
+    const tags = recordsUnderLead(announcement, lead, repo, unixNow());
     setDrafts(draftsOf({ tags }).map((draft) => ({ ...draft, key: nextKey.current++ })));
   };
   const { tags } = "refusal" in preview ? announcement : preview.template;

@@ -19,7 +19,6 @@ import { type GraspServiceEndpoint, graspCloneUrl } from "@/lib/grasp-service-ad
 import { replacementTime } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 import { recordsUnderLead } from "./records-under-lead";
-import { buildRosterRoleTags } from "./roster-role-tags";
 import { onlyMaintainerSelfDefer } from "./self-defer-repair";
 
 /** What one maintainer's own servers and relays are called in an announcement: nobody else takes them over. */
@@ -29,8 +28,6 @@ export interface Acceptance {
   readonly view: RepositoryView;
   /** The announcement that the invited person has of the repository, if any. */
   readonly own: NostrEvent | undefined;
-  /** The repository as that announcement leads to it. */
-  readonly ownCopy: RepositoryView | undefined;
   readonly invitee: string;
   readonly lead: string;
   readonly graspServers: readonly GraspServiceEndpoint[];
@@ -82,22 +79,16 @@ function ownServers({ view, own, invitee, graspServers }: Acceptance, source: No
  * Others' roles are left to end as their own records say; the lead is named, and the invited person starts. Who was here
  * before keeps what their announcement says of the past: their own role starts again.
  */
-function buildAcceptanceRoleTags(
-  { view, own, ownCopy, invitee, lead }: Acceptance,
-  time: number,
-): string[][] {
+function buildAcceptanceRoleTags({ view, own, invitee, lead }: Acceptance, time: number): string[][] {
   const selfDefers = own ? invalidSelfDeferRecords(own).filter(({ role }) => isMaintainerRole(role)) : [];
-  if (own && selfDefers.length === 0) {
-    // Of a lead who is gone, nothing could confirm what they once decided.
-    const hasLostLead = ownCopy?.leadResolution.source === "pending";
-    const tags = hasLostLead ? recordsUnderLead(own, lead, ownCopy, time) : own.tags;
-    return buildRosterRoleTags({ ...own, tags }, [lead, invitee], lead, time);
-  }
+  if (own && selfDefers.length === 0) return recordsUnderLead(own, lead, view, time, "begins");
   const leadRecord = (own ? parseRoleRecords(own, true) : []).find(
     ({ role, subject, isOpenEnded }) => role === "M" && subject === lead && isOpenEnded,
   );
   return [
+    // Only the lead's word goes before this one: of whom others brought in, nothing else is to count less.
     ...view.roleHistory.resolvedRecords
+      .filter(({ author }) => author === lead)
       .filter(({ role, subject }) => subject !== invitee && !(role === "M" && subject === lead))
       .map(deferredRoleRecordTag),
     ...(own?.tags.filter((tag) => parseRoleRecord(own.pubkey, tag)?.key === `o:${invitee}`) ?? []),

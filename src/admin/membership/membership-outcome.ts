@@ -4,7 +4,8 @@ import { authorisedMembersAt, maintainerAuthorityAt } from "@/events/authority/a
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { ROLE_TAG_NAMES, roleKey } from "@/events/authority/role-record";
-import { sameStringSet, sortedUnique, without } from "@/lib/sets";
+import { MOST_CLOCK_LEAD_SECONDS } from "@/lib/newest-first";
+import { sameStringSet, sortedUnique, unique, without } from "@/lib/sets";
 import type { MembershipIntent } from "./membership-intent";
 import { rosterChangeOf } from "./roster-role-tags";
 
@@ -85,9 +86,14 @@ export function assertMembershipOutcome(
     refuseMembershipMutation("membership_side_effect", reason);
 
   const { leadMaintainer: lead } = resolved.leadResolution;
-  if (lead !== view.leadResolution.leadMaintainer && !becomesFirstLead(view, resolved, intent, actor))
+  const { leadMaintainer: formerLead } = view.leadResolution;
+  const mayChangeLead =
+    intent.type === "accept" ? formerLead === undefined : becomesFirstLead(view, resolved, intent, actor);
+  if (lead !== formerLead && !mayChangeLead)
     refuse(
-      "This change would give the repository another lead, or none, so nothing was changed. Who leads it is told by the records with the role M, in advanced repair.",
+      intent.type === "leave"
+        ? `Nobody could tell any more who leads this repository: no role records say it. Ask ${formerLead} to choose “You lead” in advanced repair, then leave.`
+        : "This change would give the repository another lead, or none, so nothing was changed. Who leads it is told by the records with the role M, in advanced repair.",
     );
 
   // Whom they merely name costs nobody anything, nor who was asked already and answers through them.
@@ -128,7 +134,8 @@ interface MeantRights {
 
 /**
  * Whose authority a change would alter that isn't meant to. It is compared at every time at which some record could change
- * it, since past statuses count by it. Who joins may bring back what they once decided here.
+ * it, since past statuses count by it; some minutes only tell that clocks are apart. Who joins may bring back what they
+ * once decided here.
  */
 export function findAlteredRights(
   before: RepositoryView,
@@ -139,19 +146,23 @@ export function findAlteredRights(
   const boundaries = histories.flatMap(({ authorHistories }) =>
     authorHistories.flatMap(({ records }) => records.flatMap((record) => record.boundaries)),
   );
-  const times = new Set([0, from, ...boundaries.filter((boundary) => boundary !== "defer")]);
-  const altered = new Set<string>();
-  for (const time of times) {
-    for (const authorityAt of [maintainerAuthorityAt, authorisedMembersAt]) {
+  const times = unique([0, from, ...boundaries.filter((boundary) => boundary !== "defer")]).sort(
+    (a, b) => a - b,
+  );
+  const altered: string[] = [];
+  for (const authorityAt of [maintainerAuthorityAt, authorisedMembersAt]) {
+    const seconds = new Map<string, number>();
+    for (const [position, time] of times.entries()) {
+      const lasting = (times[position + 1] ?? Number.POSITIVE_INFINITY) - time;
       const expected = new Set(authorityAt(before.roleHistory, time));
       const actual = authorityAt(after.roleHistory, time);
-      if (time >= from) {
-        for (const pubkey of gained) expected.add(pubkey);
-        for (const pubkey of lost) expected.delete(pubkey);
-      } else for (const pubkey of gained) if (actual.has(pubkey)) expected.add(pubkey);
-      for (const pubkey of [...expected, ...actual])
-        if (expected.has(pubkey) !== actual.has(pubkey)) altered.add(pubkey);
+      for (const pubkey of gained) if (actual.has(pubkey)) expected.add(pubkey);
+      if (time >= from) for (const pubkey of lost) expected.delete(pubkey);
+      for (const pubkey of new Set([...expected, ...actual]))
+        if (expected.has(pubkey) !== actual.has(pubkey))
+          seconds.set(pubkey, (seconds.get(pubkey) ?? 0) + lasting);
     }
+    for (const [pubkey, sum] of seconds) if (sum > MOST_CLOCK_LEAD_SECONDS) altered.push(pubkey);
   }
   return sortedUnique(altered);
 }

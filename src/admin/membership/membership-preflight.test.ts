@@ -97,14 +97,20 @@ test("a repository keeps what its newest announcement calls it, whoever changes 
   expect(repository.events.find(({ pubkey }) => pubkey === A)?.tags).toContainEqual(["colour", "green"]);
 });
 
-test("nobody accepts whose announcement would take a role from others", () => {
+test("whoever accepts takes no role from people whom colleagues brought in", () => {
   const repository = new Announcements([
-    announcement(A, "M A | m D 100 | m E 900"),
-    announcement(B, "M A 100 | m B 100 | m A | m C 300 | m D 150"),
-    announcement(C, "M A | m C 100 200 300 | m B 300"),
-    announcement(D, "M A | m D 100 | m C 150"),
+    announcement(A, "M A | m D 10000 | m B 90000"),
+    announcement(C, "M D 20000 | m C 20000"),
+    announcement(D, "M A 10000 | m D 10000 | m C 20000"),
   ]);
-  expect(() => repository.plan(E, { type: "accept" }, 1000)).toThrow(/would count differently/);
+  const membersAt = (time: number) =>
+    [...authorisedMembersAt(repositoryOf(A, ...repository.events).roleHistory, time)]
+      .map(nameOf)
+      .sort()
+      .join("");
+  expect(membersAt(50_000)).toBe("ACD");
+  repository.change(B, { type: "accept" }, 100_000);
+  expect([50_000, 110_000].map(membersAt)).toEqual(["ACD", "ABCD"]);
 });
 
 describe("what each change writes", () => {
@@ -270,7 +276,7 @@ test("whoever accepts the invitation of a colleague who carries on what the lead
     announcement(C, "M A 180 | m C 180"),
   ]);
   const change = repository.change(C, { type: "accept" }, 2000, B);
-  expect(change).toBe("M B 180 | m C 180 | m A 180 2000 | maintainers B C");
+  expect(change).toBe("M B 180 | m C 180 | maintainers B C");
   const { roleHistory } = repositoryOf(B, ...repository.events);
   expect([...authorisedMembersAt(roleHistory, 500)].map(nameOf)).toEqual(["B", "C"]);
 });

@@ -4,6 +4,7 @@ import { refuseMembershipMutation } from "@/events/authority/membership-refusal"
 import { relevantWarnings } from "@/events/authority/relevant-warnings";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import { otherLeads } from "@/events/authority/succession";
 import { earliestUniqueCommitOf, withCurrentTexts } from "@/events/repository/announcement-builder";
 import { listedTagValues } from "@/events/tag-values";
 import { isNewerEvent, latestEventByPubkey, newestEventOf } from "@/lib/newest-first";
@@ -22,6 +23,7 @@ import {
   type Preflight,
   startAfterLeaving,
 } from "./membership-replacement";
+import { invitersOf } from "./own-list";
 import { rosterChangeOf } from "./roster-role-tags";
 import { hasPriorRoleIntervals, invalidSelfDefersOf, onlyMaintainerSelfDefer } from "./self-defer-repair";
 
@@ -51,7 +53,9 @@ export function preflightMembershipIntent(
     ...change,
     roster,
     own: own && withCurrentTexts(own, view),
-    lead: view.leadResolution.leadMaintainer,
+    lead:
+      view.leadResolution.leadMaintainer ??
+      (intent.type === "accept" ? invitingLead(view, actor) : undefined),
     isMaintainer: view.confirmedMaintainers.includes(actor),
   };
   refuseFaultyRecords(preflight);
@@ -96,6 +100,13 @@ export function preflightMembershipIntent(
       expectedLead: resolved.leadResolution.leadMaintainer,
     },
   };
+}
+
+/** Who invites somebody and leads the repository, where not all of its maintainers name a lead yet. */
+function invitingLead(view: RepositoryView, invitee: string): string | undefined {
+  const inviters = invitersOf(view, invitee);
+  const [lead, ...others] = otherLeads(view, invitee).filter((pubkey) => inviters.includes(pubkey));
+  return others.length === 0 ? lead : undefined;
 }
 
 /** Only shown to the code that works out who belongs to a repository; never signed, stored or sent. */
@@ -207,7 +218,7 @@ function refuseAlteredRights(
   changedAt: number,
   beforeAndAfter: (lead: string) => readonly (RepositoryView | undefined)[],
 ): void {
-  const { view, actor, own, intent, roster, lead = actor } = preflight;
+  const { view, actor, intent, roster, lead = actor } = preflight;
   const joining = roster?.addPubkeys ?? (intent.type === "accept" ? [actor] : []);
   if (joining.length === 0) return;
   // Whom the lead had removed and a colleague kept had no say about issues.
@@ -221,15 +232,16 @@ function refuseAlteredRights(
     lost: [...(roster?.removePubkeys ?? []), ...without(view.confirmedMembers, resolved.confirmedMembers)],
   });
   if (altered.length === 0) return;
-  const others = without(gained, joining);
+  const others = without(gained, [...joining, ...view.invitedMaintainers]);
+  const [unfollowing] = joining.filter(
+    (pubkey) => pubkey !== actor && resolved.confirmedMaintainers.includes(pubkey),
+  );
   const advice =
     others.length > 0
       ? `${others.join(", ")} would join at the same time: remove them first, or ask ${lead} to.`
-      : !own
-        ? `Ask ${lead} to look through the records about ${altered.join(", ")} in advanced repair.`
-        : roster
-          ? `To go on all the same, open advanced repair, add a record with the role m about ${joining.join(", ")} from ${from} on, and see there what changes.`
-          : `To go on all the same, open advanced repair, add the time ${from} at the end of the record with the role m about yourself, and see there what changes.`;
+      : unfollowing !== undefined
+        ? `Ask ${unfollowing} to open your copy of this repository, and to choose ${lead} as the lead in advanced repair there. Then invite them.`
+        : `Ask ${lead} to look through the records about ${altered.join(", ")} in advanced repair.`;
   refuseMembershipMutation(
     "history_conflict",
     `What ${altered.join(", ")} decided in this repository would count differently, so nothing was changed. ${advice}`,

@@ -5,8 +5,6 @@ import {
 } from "@/events/authority/announcement-roles";
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { resolveRepositoryView } from "@/events/authority/resolve-repository";
-import { closeRoleRecordTag, parseValidRoleRecord } from "@/events/authority/role-record";
 import { timeToSpeak } from "@/events/authority/speaking-announcement";
 import { replacementAnnouncementTemplate } from "@/events/repository/announcement-builder";
 import { tagValues } from "@/events/tag-values";
@@ -15,8 +13,9 @@ import { isDatedAhead } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 import { buildAcceptanceAnnouncement } from "./acceptance-announcement";
 import type { MembershipIntent } from "./membership-intent";
-import { invitedOrPresent, removableBy } from "./own-list";
-import { buildChangedRosterTags, buildRosterRoleTags, type RosterChange } from "./roster-role-tags";
+import { invitedOrPresent, invitersOf, removableBy } from "./own-list";
+import { recordsUnderLead } from "./records-under-lead";
+import { buildChangedRosterTags, type RosterChange } from "./roster-role-tags";
 import { invalidSelfDefersOf } from "./self-defer-repair";
 import { buildSelfDeferRepair } from "./self-defer-repair-template";
 
@@ -110,7 +109,7 @@ function buildRosterReplacement(
 }
 
 function buildAcceptance(preflight: Preflight): EventTemplate {
-  const { view, announcements, deletions, actor, own, lead, graspServers, now } = preflight;
+  const { view, actor, own, lead, graspServers, now } = preflight;
   if (!view.invitedMaintainers.includes(actor))
     refuseMembershipMutation(
       "membership_side_effect",
@@ -119,11 +118,10 @@ function buildAcceptance(preflight: Preflight): EventTemplate {
   if (lead === undefined || lead === actor)
     refuseMembershipMutation(
       "unsupported_lead_transition",
-      "This repository has no lead whose invitation could be accepted. Ask who invited you to become its lead first.",
+      `This repository has no lead whose invitation could be accepted. Ask ${invitersOf(view, actor).join(" or ")} to choose “You lead” in advanced repair, then accept.`,
     );
   const time = Math.max(now, offeredAt(view, actor, now));
-  const ownCopy = resolveRepositoryView([...announcements, ...deletions], actor, view.identifier);
-  return buildAcceptanceAnnouncement({ view, own, ownCopy, invitee: actor, lead, graspServers }, time);
+  return buildAcceptanceAnnouncement({ view, own, invitee: actor, lead, graspServers }, time);
 }
 
 /**
@@ -164,9 +162,5 @@ function buildLeaving({ view, actor, own, lead, isMaintainer, now }: Preflight):
       "The lead can’t leave. Hand over the lead first: advanced repair says how.",
     );
   const time = Math.max(now, offeredAt(view, actor, now));
-  const roleTags = buildRosterRoleTags(own, [lead], lead, time).map((tag) => {
-    const record = tag[0] === "o" ? parseValidRoleRecord(actor, tag) : undefined;
-    return record?.subject === actor ? closeRoleRecordTag(record, time) : tag;
-  });
-  return replacementAnnouncementTemplate(own, roleTags, time);
+  return replacementAnnouncementTemplate(own, recordsUnderLead(own, lead, view, time, "ends"), time);
 }

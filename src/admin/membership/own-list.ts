@@ -20,6 +20,14 @@ export function removableBy(view: Listings, maintainer: string): readonly string
   return without(own, ofLead);
 }
 
+export function invitersOf(
+  view: Pick<Standing, "maintainerEdges" | "confirmedMaintainers">,
+  invitee: string,
+): readonly string[] {
+  const offers = view.maintainerEdges.filter(({ to }) => to === invitee);
+  return offers.map(({ from }) => from).filter((pubkey) => view.confirmedMaintainers.includes(pubkey));
+}
+
 /** Whom a maintainer lists who holds the role or can take it up. Whoever has left can be invited again. */
 export function invitedOrPresent(view: Standing, maintainer: string): readonly string[] {
   const standing = new Set([...view.confirmedMaintainers, ...view.invitedMaintainers]);

@@ -57,7 +57,7 @@ test("of two who carried a repository on apart from each other, one joins the ot
   const [leading, own] = apart;
   if (!leading || !own) throw new Error("nobody is left");
   expect(names(repositoryOf(B, ...apart).confirmedMaintainers)).toBe("B");
-  const tags = recordsUnderLead(own, B, repositoryOf(C, ...apart), 1000);
+  const tags = recordsUnderLead(own, B, repositoryOf(B, ...apart), 1000);
   const joined = repositoryOf(B, leading, sampleEvent({ ...own, tags: [["d", "docs"], ...tags] }));
   expect(names(joined.confirmedMaintainers)).toBe("BC");
   expect(names(authorisedMembersAt(joined.roleHistory, 500))).toBe("BC");

@@ -55,7 +55,9 @@ class SlowRelays {
   }
 }
 
-test("however the changes of several devices cross, the lead can go on, and each lost change is noticed", () => {
+test("however the changes of several devices cross, the lead can go on, and each lost change is noticed", {
+  timeout: 120_000, // it plays hundreds of stories
+}, () => {
   const outcomes = { kept: 0, lost: 0 };
   for (let seed = 1; seed <= 200; seed++) {
     const pick = numbersFrom(seed);
