@@ -55,6 +55,21 @@ it.each([
   expect([loader.historyHasMore$.value, loader.isReadBackTo(0)]).toEqual([false, true]);
 });
 
+it.each([
+  ["all of them", 500, 31],
+  ["what is older, where the relay gives no more of them", 15, 16],
+])("comes past an import, whose events are all of one second: %s", async (_, maxPage, count) => {
+  const crowd = Array.from({ length: 30 }, (_, i) =>
+    ben.sign({ kind: 1, content: `${i}`, created_at: 1000 }),
+  );
+  const relay = await startRelay(...crowd, ben.sign({ kind: 1, created_at: 10 }));
+  relay.relay.conduct.maxPage = maxPage;
+  const { loader, load } = openHistory([relay]);
+  await load(20);
+  expect(await load(20)).toBe(count);
+  expect(loader.historyHasMore$.value).toBe(false);
+});
+
 it("finds out at once that there is nothing, and gives a relay that says nothing five seconds", async () => {
   const [empty, silent] = [await startRelay(), await startRelay()];
   silent.relay.conduct.endOfStoredAfter = "never";

@@ -16,6 +16,7 @@ import {
 import { isPrivateRelay } from "@/device/private-repository-registry";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { meetsRelayQuorum } from "@/nostr/read-before-write/relay-quorum";
+import { SMALLEST_PAGE } from "@/nostr/subscriptions/older-pages";
 import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
 import { resilientSingleRelayRequest } from "@/nostr/subscriptions/relay-query";
 
@@ -26,6 +27,8 @@ interface Mark {
   filter: Filter;
   /** All that is younger has been read: everything, when this is 0. */
   until: number;
+  /** How many are known of that very second: they come again with the next page. */
+  known: number;
   /** Events of the block that is being read. */
   count: number;
   readonly seen: Set<string>;
@@ -66,6 +69,7 @@ class RelayHistory {
     this.#marks = filters.map(({ limit: _, ...wanted }) => ({
       filter: wanted,
       until: Number.POSITIVE_INFINITY,
+      known: 0,
       count: 0,
       seen: new Set(),
     }));
@@ -95,9 +99,9 @@ class RelayHistory {
     const { size, after } = block;
     const marks = asked.filter(({ until, count }) => until > after && count < size);
     if (marks.length === 0) return EMPTY;
-    const filters = marks.map(({ filter: wanted, until }) => ({
+    const filters = marks.map(({ filter: wanted, until, known }) => ({
       ...wanted,
-      limit: size,
+      limit: size + known,
       ...(until < Number.POSITIVE_INFINITY && { until }),
       ...(after > 0 && { since: after + 1 }),
     }));
@@ -121,12 +125,19 @@ class RelayHistory {
 
 function turnPage(mark: Mark, page: readonly NostrEvent[], after: number): void {
   // The next page begins within the second in which this one ended.
-  const news = page.filter((event) => matchFilter(mark.filter, event) && !mark.seen.has(event.id));
+  const matching = page.filter((event) => matchFilter(mark.filter, event));
+  const news = matching.filter(({ id }) => !mark.seen.has(id));
   mark.count += news.length;
-  if (news.length === 0) mark.until = after;
+  if (news.length === 0) {
+    // A relay that gives no more of one second may still have older ones.
+    mark.until = matching.length < SMALLEST_PAGE ? after : Math.max(after, mark.until - 1);
+    mark.known = 0;
+  }
   for (const { id, created_at } of news) {
     mark.seen.add(id);
+    if (created_at < mark.until) mark.known = 0;
     mark.until = Math.min(mark.until, created_at);
+    if (created_at === mark.until) mark.known++;
   }
 }
 
