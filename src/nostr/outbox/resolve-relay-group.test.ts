@@ -3,9 +3,11 @@ import { afterEach, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { addEventsToLocalCache } from "@/device/local-event-cache";
 import { clearPrivateRegistry, setPrivateCoordinateRelays } from "@/device/private-repository-registry";
-import { extraRelaysSetting } from "@/device/settings";
+import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { hurryTimers } from "@/lib/test-clock";
 import { person } from "../../../world/people";
 import { eventStore } from "../event-store";
+import { startRelay } from "../test-relays";
 import { fixedRelayGroupId, type RelayGroupId } from "./relay-group-id";
 import {
   resolveRelayGroup,
@@ -57,6 +59,17 @@ test("each kind of group gives its relays, and what can't be read gives none", a
   for (const [group, expected] of table) {
     expect([group, [...(await resolveRelayGroup(group))].sort()]).toEqual([group, [...expected].sort()]);
   }
+});
+
+test("whoever has no relay list is written to where their client reads, once relays have confirmed that", async () => {
+  hurryTimers();
+  const relay = await startRelay();
+  extraRelaysSetting.next([relay.url]);
+  lookupRelaysSetting.next([]);
+  relay.relay.down = true;
+  expect(await resolveRelayGroup(`inbox:${ada.pubkey}`)).toEqual([]);
+  relay.relay.down = false;
+  expect(await resolveRelayGroup(`inbox:${ada.pubkey}`)).toEqual([relay.url]);
 });
 
 test("a relay list or repository that is met makes the outbox look again, once for each change of its outboxes", () => {

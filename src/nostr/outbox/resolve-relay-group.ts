@@ -6,9 +6,13 @@ import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { announcementCoordinate, decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { type Mailboxes, readMailboxes } from "@/events/lists/mailboxes";
+import { sortedRelayUrlSet } from "@/lib/relay-url";
 import { eventStore } from "../event-store";
 import { fetchReplaceableIfMissing } from "../loaders/current-replaceable";
 import { MAILBOX_RELAYS_PER_GROUP, waitForMailboxes, watchOutboxRelays } from "../loaders/find-mailboxes";
+import { askRelays } from "../read-before-write/ask-relays";
+import { meetsRelayQuorum } from "../read-before-write/relay-quorum";
 import type { OutboxStore } from "./outbox-store";
 import { type RelayGroupId, readRelayGroupId } from "./relay-group-id";
 
@@ -39,8 +43,28 @@ const LISTED_RELAYS = {
 };
 
 async function mailboxRelays(pubkey: string, box: "inboxes" | "outboxes"): Promise<readonly string[]> {
-  const mailboxes = await waitForMailboxes(pubkey);
-  return mailboxes?.[box].slice(0, MAILBOX_RELAYS_PER_GROUP) ?? [];
+  const mailboxes = (await waitForMailboxes(pubkey)) ?? (await lookForRelayList(pubkey));
+  if (mailboxes === "unknown") return [];
+  const relays = mailboxes[box].slice(0, MAILBOX_RELAYS_PER_GROUP);
+  // Who names none is read and written to on the fallback relays, as their own client does it.
+  return relays.length > 0 ? relays : extraRelaysSetting.value;
+}
+
+const LONGEST_LOOK_MS = 5000;
+
+/** That no list was found so far may also mean that the relays were slow: only most of them can say that there is none. */
+async function lookForRelayList(pubkey: string): Promise<Mailboxes | "unknown"> {
+  const relays = sortedRelayUrlSet([...lookupRelaysSetting.value, ...extraRelaysSetting.value]);
+  const isEnough = (toldBy: ReadonlySet<string>) => meetsRelayQuorum(toldBy.size, relays.length);
+  const { events, toldBy } = await askRelays(relays, [{ kinds: [RELAY_LIST_KIND], authors: [pubkey] }], {
+    deadline: Date.now() + LONGEST_LOOK_MS,
+    retryCount: 0,
+    isEnough,
+  });
+  for (const event of events) eventStore.add(event);
+  const relayList = eventStore.getReplaceable(RELAY_LIST_KIND, pubkey);
+  if (relayList) return readMailboxes(relayList);
+  return isEnough(toldBy) ? readMailboxes({ tags: [] }) : "unknown";
 }
 
 /** What the repository's maintainers announce, as far as this device knows them. */
