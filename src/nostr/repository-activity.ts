@@ -38,6 +38,7 @@ import { sameStringSet, sortedUnique } from "@/lib/sets";
 import { eventStore } from "./event-store";
 import { findMailboxes } from "./loaders/find-mailboxes";
 import { activityFeedOf, type ItemActivityFeed, readDevice } from "./loaders/item-activity-feed";
+import { whatMayCount } from "./loaders/what-may-count";
 import { relayPool } from "./relay-pool";
 import { type LiveRelayGroup, observeRelayGroupUrls } from "./repository-relay-group";
 import type { AdditiveFilterChunk } from "./subscriptions/filter-chunks";
@@ -219,7 +220,11 @@ function followItems(
         switchMap(() => relayUrls),
       ),
       { initial: [], additions$ },
-      { progress, retryCount: Number.POSITIVE_INFINITY },
+      {
+        progress,
+        retryCount: Number.POSITIVE_INFINITY,
+        besideCrowd: whatMayCount,
+      },
     );
     const newItems = merge(fromRelays, fromDevice).pipe(
       filter((event) => {

@@ -28,6 +28,7 @@ import { relayPool } from "../relay-pool";
 import { PATIENCE_MS, RelayProgress, watchReading } from "../subscriptions/relay-progress";
 import { RelayReader } from "../subscriptions/relay-reader";
 import { beginReadingItem, markItemsRead } from "./unread-items";
+import { whatMayCount } from "./what-may-count";
 
 const BATCH_SIZE = 200;
 const ITEMS_GATHERED_MS = 100;
@@ -134,8 +135,9 @@ class RelayActivity {
 
   constructor(url: string) {
     // Two hundred items have more statuses and comments than relays give for one request.
-    const essentials = new RelayReader(relayPool, url, essentialsOf, { paginate: "all" });
-    const comments = new RelayReader(relayPool, url, commentsOf, { paginate: "all" });
+    const options = { paginate: "all", besideCrowd: whatMayCount } as const;
+    const essentials = new RelayReader(relayPool, url, essentialsOf, options);
+    const comments = new RelayReader(relayPool, url, commentsOf, options);
     const deletions = new RelayReader(relayPool, url, deletionsOf, { paginate: "all" });
     const ofItems = this.#items$.pipe(
       gather(ITEMS_GATHERED_MS, BATCH_SIZE),

@@ -9,6 +9,7 @@ import { eventStore } from "../event-store";
 import { relayPool } from "../relay-pool";
 import { expandReplyTree } from "./expand-reply-tree";
 import { createTagValueLoader, type TagValueLoader, type TagValueLoaderOptions } from "./tag-value-loader";
+import { whatMayCount } from "./what-may-count";
 
 // What belongs to issues, patches and pull requests, found by the tags that point at them.
 
@@ -26,11 +27,13 @@ const itemEssentialsLoader = loaderOf("e", {
   kinds: kindsWithLists("e"),
   bufferTime: 100,
   paginate: "all", // half of them would give a wrong status
+  besideCrowd: whatMayCount,
 });
 const itemCommentsLoader = loaderOf("E", {
   kinds: kindsWithLists("E"),
   bufferTime: 500,
   paginate: "all", // a discussion is read from its beginning
+  besideCrowd: whatMayCount,
 });
 const deletionsByEventLoader = loaderOf("e", { kinds: [DELETION_KIND], bufferTime: 2000 });
 const repliesByEventLoader = loaderOf("e", { bufferTime: 500 });

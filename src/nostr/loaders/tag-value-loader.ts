@@ -9,7 +9,8 @@ import { unique } from "@/lib/sets";
 import { RelayReader, type RelayReaderOptions } from "../subscriptions/relay-reader";
 import { batchLookUps } from "./batch-look-ups";
 
-export interface TagValueLoaderOptions extends Pick<RelayReaderOptions, "limit" | "paginate"> {
+export interface TagValueLoaderOptions
+  extends Pick<RelayReaderOptions, "limit" | "paginate" | "besideCrowd"> {
   /** How long look-ups are gathered. */
   bufferTime?: number;
   bufferSize?: number;

@@ -51,6 +51,7 @@ export function oneRelayOptions({
     gapFill: options.gapFill ?? !autoClose,
     gapFillBuffer: options.gapFillBuffer ?? 600,
     paginate: options.paginate ?? false,
+    besideCrowd: options.besideCrowd,
     manualPaginate$: options.manualPaginate$,
     limit: options.limit ?? 500,
     retryCount: options.retryCount ?? DEFAULT_RETRY_COUNT,

@@ -12,6 +12,8 @@ interface OlderPagesOptions {
   enough: number;
   /** All that was published before this time is known. */
   since?: number;
+  /** What to ask for by itself when more was published in one second than a relay gives out: some of that. */
+  besideCrowd?: (crowd: readonly NostrEvent[], filter: Filter) => Filter[];
 }
 
 interface Mark {
@@ -30,7 +32,7 @@ interface Mark {
 export class OlderPages {
   #marks: Mark[];
   #options: OlderPagesOptions;
-  #count = 0;
+  #page: NostrEvent[] = [];
   #total = 0;
   #next: Filter[] = [];
   /** "unfinished" until a page has come to its end, and for good when it doesn't. */
@@ -51,7 +53,7 @@ export class OlderPages {
       this.#turnPage();
       return;
     }
-    this.#count++;
+    this.#page.push(message);
     const time = message.created_at;
     for (const mark of this.#marks) {
       if (time <= mark.until && time < mark.oldest && matchFilter(mark.filter, message)) mark.oldest = time;
@@ -72,16 +74,26 @@ export class OlderPages {
 
   #turnPage(): void {
     const hasMoved = this.#marks.some(({ oldest }) => oldest < Number.POSITIVE_INFINITY);
-    const isLast = this.#count < SMALLEST_PAGE || (this.#total > 0 && !hasMoved);
+    const isLast = this.#page.length < SMALLEST_PAGE || (this.#total > 0 && !hasMoved);
+    const hidden: Filter[] = [];
     for (const mark of this.#marks) {
       // A page may end in the middle of a second: the next one begins with it, unless it held nothing else.
-      mark.until = Math.min(mark.until, mark.oldest === mark.until ? mark.until - 1 : mark.oldest);
+      const isFull = mark.oldest === mark.until && mark.until < Number.POSITIVE_INFINITY;
+      // Anybody can fill a second.
+      if (isFull) hidden.push(...this.#besideCrowd(mark));
+      mark.until = Math.min(mark.until, isFull ? mark.until - 1 : mark.oldest);
       mark.oldest = Number.POSITIVE_INFINITY;
     }
-    this.#next = isLast ? [] : this.#marks.flatMap((mark) => this.#nextPageOf(mark));
-    this.#total += this.#count;
-    this.#count = 0;
+    this.#next = isLast ? [] : [...this.#marks.flatMap((mark) => this.#nextPageOf(mark)), ...hidden];
+    this.#total += this.#page.length;
+    this.#page = [];
     this.state = this.#next.length > 0 && this.#total < this.#options.enough ? "more" : "read";
+  }
+
+  #besideCrowd({ filter, until }: Mark): Filter[] {
+    const crowd = this.#page.filter((event) => matchFilter(filter, event));
+    const asked = this.#options.besideCrowd?.(crowd, filter) ?? [];
+    return asked.map((each) => ({ ...each, since: until, until }));
   }
 
   #nextPageOf({ filter, until }: Mark): Filter[] {

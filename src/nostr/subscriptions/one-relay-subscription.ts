@@ -50,6 +50,8 @@ export interface OneRelayOptions {
   paginate: boolean | "all";
   /** The part of the query that older pages are wanted of, when it isn't the whole. */
   pagedFilters?: () => Filter[];
+  /** What must not get lost among more events of one second than a relay gives out. */
+  besideCrowd?: ((crowd: readonly NostrEvent[], filter: Filter) => Filter[]) | undefined;
   /** Load an older page at each of these triggers. */
   manualPaginate$?: Observable<unknown>;
   /** The size of a page. */
@@ -190,7 +192,8 @@ class OneRelaySubscription {
    * older pages lead from there to where the gap began.
    */
   #nextQuery(): { filters: Filter[]; pages: OlderPages } {
-    const { reconnect, gapFillBuffer, paginate, pagedFilters, limit: pageSize } = this.#options;
+    const { reconnect, gapFillBuffer, paginate, pagedFilters, besideCrowd, limit: pageSize } = this.#options;
+    const common = { pageSize, ...(besideCrowd && { besideCrowd }) };
     const filters = this.#filters();
     // Relays send the newest first: after half an answer the gap still begins where it did.
     if (this.#latestPages?.state === "read") this.#readUntil = this.#newestSeen ?? this.#readUntil;
@@ -198,11 +201,11 @@ class OneRelaySubscription {
       const since = this.#readUntil - (this.#wasCutOff ? SIGNED_EARLIER_S : gapFillBuffer);
       return {
         filters: filters.map((filter) => ({ ...filter, limit: SMALLEST_PAGE })),
-        pages: new OlderPages(filters, { pageSize, enough: Number.POSITIVE_INFINITY, since }),
+        pages: new OlderPages(filters, { ...common, enough: Number.POSITIVE_INFINITY, since }),
       };
     }
     const enough = paginate === "all" ? Number.POSITIVE_INFINITY : paginate ? 2 * pageSize : 0;
-    return { filters, pages: new OlderPages(pagedFilters?.() ?? filters, { pageSize, enough }) };
+    return { filters, pages: new OlderPages(pagedFilters?.() ?? filters, { ...common, enough }) };
   }
 
   #onAnswer(pages: OlderPages): void {

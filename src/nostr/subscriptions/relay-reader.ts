@@ -16,7 +16,7 @@ const MAX_TAILS = 2;
 
 export type RelayReaderOptions = Pick<
   ResilientSubscriptionOptions,
-  "limit" | "paginate" | "retryCount" | "retryDelay" | "gapFillBuffer"
+  "limit" | "paginate" | "besideCrowd" | "retryCount" | "retryDelay" | "gapFillBuffer"
 >;
 
 /**
