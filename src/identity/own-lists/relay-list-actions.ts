@@ -6,12 +6,13 @@ import { type MailboxUse, withoutRelay, withRelay } from "@/events/lists/relay-l
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import { fixedRelayGroupId, type RelayGroupId } from "@/nostr/outbox/relay-group-id";
 import type { Action } from "../accounts/action-runner";
+import { bringInbox } from "./bring-inbox";
 
 type RelayListAction = (current: NostrEvent | undefined, relays: string | string[]) => Action;
 
 function relayListAction(use: MailboxUse, edit: (url: string, use: MailboxUse) => TagsEdit): RelayListAction {
   return (current, relays) =>
-    async ({ sign, publish }) => {
+    async ({ self, sign, publish }) => {
       if (current === undefined && edit === withoutRelay) return;
       const edits = [relays].flat().map((url) => edit(url, use));
       const next = nextListVersion(RELAY_LIST_KIND, current, (tags) =>
@@ -19,6 +20,7 @@ function relayListAction(use: MailboxUse, edit: (url: string, use: MailboxUse) =
       );
       const list = await sign(next);
       await publish(list, publicationGroups(list, relaysToTell(list, current)));
+      if (current) void bringInbox(self, readMailboxes(current).inboxes, readMailboxes(list).inboxes);
     };
 }
 

@@ -5,18 +5,12 @@ import type { RepoCoordinate } from "@/events/coordinates";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import {
   COMMENT_KIND,
-  COVER_NOTE_KIND,
-  GIT_REPLY_KIND,
   GIT_ROOT_KINDS,
-  ISSUE_KIND,
-  PATCH_KIND,
-  PR_KIND,
-  PR_UPDATE_KIND,
   REACTION_KIND,
   REPO_ANNOUNCEMENT_KIND,
-  STATUS_KINDS,
   ZAP_RECEIPT_KIND,
 } from "@/events/event-kinds";
+import { filtersOfAddressed } from "@/events/items/addressed-events";
 import { isItem, itemsOf } from "@/events/items/item-events";
 import { tagValue } from "@/events/tag-values";
 import { getReplyParentId } from "@/events/threads/reply-tree";
@@ -27,32 +21,13 @@ import { isYetToCome } from "../trusted-times";
 // Which events tell somebody of something, who did it, and to which thread it belongs.
 
 const ROOT_KINDS = GIT_ROOT_KINDS.map(String);
-const ADDRESSED_KINDS = [
-  ISSUE_KIND,
-  PR_KIND,
-  PATCH_KIND,
-  PR_UPDATE_KIND,
-  COVER_NOTE_KIND,
-  ...STATUS_KINDS,
-  GIT_REPLY_KIND,
-];
-
-function filtersFor(pubkey: string, limit: number): Filter[] {
-  return [
-    { kinds: [COMMENT_KIND], "#P": [pubkey], "#K": ROOT_KINDS, limit }, // in their threads
-    { kinds: [COMMENT_KIND], "#p": [pubkey], "#K": ROOT_KINDS, limit }, // in any, when it answers or mentions them
-    { kinds: ADDRESSED_KINDS, "#p": [pubkey], limit },
-    { kinds: [ZAP_RECEIPT_KIND], "#p": [pubkey], limit },
-  ];
-}
-
 /** What is newest of everything that addresses the person. */
 export function notificationPollFilters(pubkey: string): Filter[] {
-  return filtersFor(pubkey, 10);
+  return filtersOfAddressed(pubkey, 10);
 }
 
 export function notificationHistoryFilters(pubkey: string): Filter[] {
-  return filtersFor(pubkey, 50);
+  return filtersOfAddressed(pubkey, 50);
 }
 
 export function repoStarFilter(coordinates: readonly RepoCoordinate[]): Filter {
