@@ -1,4 +1,4 @@
-import { npubEncode } from "nostr-tools/nip19";
+import { neventEncode, npubEncode } from "nostr-tools/nip19";
 import { expect, test } from "vitest";
 import { excerptOf, firstRows, firstWords } from "./excerpt";
 
@@ -19,6 +19,7 @@ test.each([
 test("an excerpt counts a person for a name, and ends in no half of an emoji", () => {
   const npub = `nostr:${npubEncode("ab".repeat(32))}`;
   expect(excerptOf(`Thanks ${npub}!`)).toBe("Thanks npub14w46h…!");
+  expect(excerptOf(`Same as nostr:${neventEncode({ id: "9b".repeat(32) })}`)).toBe("Same as #9b9b9b9b");
   expect(excerptOf(`${"a".repeat(119)}😀`)).toBe(`${"a".repeat(119)}…`);
   expect(excerptOf(`${npub} `.repeat(1_000)).length).toBeLessThan(200);
 });

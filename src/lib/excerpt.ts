@@ -1,3 +1,4 @@
+import { decode } from "nostr-tools/nip19";
 import { NOSTR_MENTION_PATTERN } from "./identifier-patterns";
 
 const EXCERPT_LENGTH = 120;
@@ -51,8 +52,19 @@ export function excerptOf(content: string): string {
     .join("");
 }
 
+/** An issue's number as people type it; of others, a few letters. */
 export function shortIdentifier(reference: string): string {
-  return `${reference.slice("nostr:".length, 16)}…`;
+  const identifier = reference.slice("nostr:".length);
+  return issueNumberOf(identifier) ?? `${identifier.slice(0, 10)}…`;
+}
+
+function issueNumberOf(identifier: string): string | undefined {
+  try {
+    const { type, data } = decode(identifier);
+    return type === "nevent" ? `#${data.id.slice(0, 8)}` : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 const LONGEST_LINE = 1_000;
