@@ -1,7 +1,7 @@
 import { getOrComputeCachedValue } from "applesauce-core/helpers/cache";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { readableName } from "@/lib/readable-name";
-import { isHttpUrl } from "@/lib/safe-url";
+import { isHttpUrl, isInReadersNetwork } from "@/lib/safe-url";
 
 const NAME_FIELDS = ["name", "display_name", "displayName", "username"] as const;
 const TEXT_FIELDS = ["about", "website", "nip05", "lud06", "lud16"] as const;
@@ -34,7 +34,7 @@ function parseProfile(content: string): Profile | undefined {
   };
   const webAddressOf = (field: string) => {
     const url = textOf(field)?.trim();
-    return url !== undefined && isHttpUrl(url) ? url : undefined;
+    return url !== undefined && isHttpUrl(url) && !isInReadersNetwork(url) ? url : undefined;
   };
   const profile: Profile = {};
   for (const field of NAME_FIELDS) {

@@ -24,3 +24,23 @@ export function parseSafeHttpUrl(text: string): URL | null {
   const url = webUrl(text);
   return url && url.username === "" && url.password === "" ? url : null;
 }
+
+const LOCAL_NAME = /^[^.]+$|\.(?:localhost|local|internal|lan|home\.arpa)$/;
+const LOCAL_IPV4 =
+  /^(?:0|10|127|169\.254|192\.168|172\.(?:1[6-9]|2\d|3[01])|100\.(?:6[4-9]|[7-9]\d|1[01]\d|12[0-7]))(?:\.\d+)+$/;
+/** Loopback, unique local and link-local addresses, and IPv4 addresses in new clothes. */
+const LOCAL_IPV6 = /^\[(?:::|f[cd]|fe[89ab])/;
+
+function isLocalHost(host: string): boolean {
+  const name = host.replace(/\.$/, "");
+  return LOCAL_IPV6.test(name) || LOCAL_IPV4.test(name) || (!name.startsWith("[") && LOCAL_NAME.test(name));
+}
+
+/**
+ * Whether the address lies in the reader's own network, where what strangers have a page fetch may switch something off.
+ * Whoever runs the client there has such pictures of their own.
+ */
+export function isInReadersNetwork(url: string, page = globalThis.location?.hostname ?? ""): boolean {
+  const host = webUrl(url)?.hostname;
+  return host !== undefined && isLocalHost(host) && !isLocalHost(page);
+}

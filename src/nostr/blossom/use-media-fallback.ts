@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { webUrl } from "@/lib/safe-url";
+import { isInReadersNetwork, webUrl } from "@/lib/safe-url";
 import { unique } from "@/lib/sets";
 import { useBlossomServers } from "./blossom-servers";
 
@@ -9,7 +9,7 @@ export interface MediaFallback {
   src: string;
   /** To be called when `src` could not be loaded. */
   onError: () => void;
-  /** Nobody has it. */
+  /** Nobody has it, or it must not be fetched. */
   failed: boolean;
   retry: () => void;
 }
@@ -22,7 +22,7 @@ export function useBlossomMediaFallback(mediaUrl: string): MediaFallback {
   return {
     src: addresses[tried.failures] ?? mediaUrl,
     onError: () => setTried({ mediaUrl, failures: tried.failures + 1 }),
-    failed: tried.failures >= addresses.length,
+    failed: tried.failures >= addresses.length || isInReadersNetwork(mediaUrl),
     retry: () => setTried({ mediaUrl, failures: 0 }),
   };
 }
