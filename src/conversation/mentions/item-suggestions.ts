@@ -1,6 +1,7 @@
 import { isSingleWordLabel } from "@/events/items/label-words";
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import { compareNames } from "@/lib/name-order";
+import { plainLetters } from "@/lib/plain-letters";
 
 const MOST_LABELS = 3;
 const MOST_ITEMS = 6;
@@ -16,7 +17,7 @@ export function suggestItemReferences(
   issues: readonly ItemSummary[],
   prs: readonly ItemSummary[],
 ): { labels: string[]; items: SuggestedItem[] } {
-  const wanted = query.toLowerCase();
+  const wanted = plainLetters(query);
   const isThere = ({ status }: ItemSummary) => status !== "deleted";
   return {
     labels: suggestLabels(wanted, [...issues, ...prs].filter(isThere)),
@@ -27,9 +28,9 @@ export function suggestItemReferences(
 function suggestLabels(wanted: string, items: readonly ItemSummary[]): string[] {
   const uses = new Map<string, number>();
   for (const { labels } of items) for (const label of labels) uses.set(label, (uses.get(label) ?? 0) + 1);
-  const isExact = (label: string) => Number(label.toLowerCase() === wanted);
+  const isExact = (label: string) => Number(plainLetters(label) === wanted);
   return [...uses.keys()]
-    .filter((label) => label.toLowerCase().includes(wanted) && isSingleWordLabel(label))
+    .filter((label) => plainLetters(label).includes(wanted) && isSingleWordLabel(label))
     .sort((a, b) => isExact(b) - isExact(a) || (uses.get(b) ?? 0) - (uses.get(a) ?? 0) || compareNames(a, b))
     .slice(0, MOST_LABELS);
 }
@@ -40,7 +41,7 @@ function suggestItems(
   prs: readonly ItemSummary[],
 ): SuggestedItem[] {
   const isMeant = ({ id, currentSubject }: ItemSummary) =>
-    id.startsWith(wanted) || currentSubject.toLowerCase().includes(wanted);
+    id.startsWith(wanted) || plainLetters(currentSubject).includes(wanted);
   const isNamed = ({ id }: ItemSummary) => Number(id === wanted || id.slice(0, SHOWN_ID_LENGTH) === wanted);
   const isOpen = ({ status }: ItemSummary) => Number(status === "open");
   return [

@@ -99,6 +99,7 @@ it("suggests labels by use, and items that are named, open and recently active f
     ["gate", "gates"],
     ["pr 4000", "issue 1000", "issue 2000"],
   ]);
+  expect(suggest("gäte")).toEqual(suggest("GATE"));
   expect(suggest("")).toEqual([
     ["garden", "gates", "gate"],
     ["pr 4000", "issue 1000", "issue 9a7e", "issue 2000"],

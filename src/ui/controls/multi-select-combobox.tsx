@@ -29,6 +29,8 @@ export function MultiSelectCombobox({
   const [open, setOpen] = useState(false);
   const listId = useId();
   const menu = useRef<HTMLDivElement>(null);
+  const trigger = useRef<HTMLButtonElement>(null);
+  const isLeft = useRef(false);
   const labelOf = (value: string) => options.find((option) => option.value === value)?.label ?? value;
   const toggle = (value: string) =>
     onChange(selected.includes(value) ? selected.filter((kept) => kept !== value) : [...selected, value]);
@@ -37,6 +39,7 @@ export function MultiSelectCombobox({
     <Popover open={open} onOpenChange={setOpen}>
       <div className={mergeClassNames("relative inline-flex", className)}>
         <PopoverTrigger
+          ref={trigger}
           role="combobox"
           aria-expanded={open}
           aria-controls={listId}
@@ -82,6 +85,17 @@ export function MultiSelectCombobox({
         onOpenAutoFocus={(event) => {
           event.preventDefault();
           menu.current?.focus();
+        }}
+        onKeyDown={({ key }) => {
+          if (key !== "Tab") return;
+          // The list stands at the end of the page: the browser goes on from the button that it belongs to.
+          trigger.current?.focus();
+          isLeft.current = true;
+          setOpen(false);
+        }}
+        onCloseAutoFocus={(event) => {
+          if (isLeft.current) event.preventDefault();
+          isLeft.current = false;
         }}
       >
         <CommandMenu ref={menu} label={placeholder} className="outline-none">
