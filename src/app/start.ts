@@ -21,7 +21,7 @@ import { App } from "./app-root";
 import { takeEarlyEvents } from "./early-questions/take-early-events";
 import { ErrorBoundary } from "./error-boundary";
 import { preloadAccountMenu } from "./header-and-footer/account-menu";
-import { returnToPlaceAfterReload } from "./place-after-reload";
+import { rememberPlaces } from "./places-in-history";
 import { preloadPage } from "./routes/route-table";
 
 /** Reading the saved accounts takes a moment; should it hang, the page comes without them. */
@@ -32,7 +32,7 @@ const PAGE_WAIT_MS = 100;
 
 const leavePlace = holdPlace();
 startTheme();
-returnToPlaceAfterReload();
+rememberPlaces();
 startEventStore();
 const eventsTaken = takeEarlyEvents();
 const pageReady = preloadPage(window.location.pathname, eventsTaken).catch(() => {}); // it is tried again when it is drawn

@@ -1,0 +1,72 @@
+/** By then the page is as long as it gets. */
+const LONGEST_WAIT_MS = 10_000;
+
+const PLACES_KEY = "left-at";
+
+/** How far down people were on each page of this window's history. */
+const places = new Map<number, number>();
+/** Where somebody is being led back to. Until they are there, the page scrolls on its own account. */
+let awaited: number | undefined;
+let isOver = new AbortController();
+
+/** Tells the entries of the history apart; the router numbers them. */
+const historyEntry = (): number => window.history.state?.idx ?? 0;
+
+/** Browsers forget what the history is told while a page goes. */
+function keepPlaces(): void {
+  try {
+    sessionStorage.setItem(PLACES_KEY, JSON.stringify([...places]));
+  } catch {} // storage may be blocked
+}
+
+function readKeptPlaces(): void {
+  try {
+    const kept: unknown = JSON.parse(sessionStorage.getItem(PLACES_KEY) ?? "[]");
+    if (!Array.isArray(kept)) return;
+    for (const [entry, place] of kept) places.set(Number(entry), Number(place));
+  } catch {}
+}
+
+/** From now on people find back to where they were. */
+export function rememberPlaces(): void {
+  readKeptPlaces();
+  const awaitPlace = () => {
+    isOver.abort();
+    awaited = places.get(historyEntry()) ?? 0;
+  };
+  const note = () => {
+    if (awaited === undefined) places.set(historyEntry(), Math.round(window.scrollY));
+  };
+  window.addEventListener("scroll", note, { passive: true });
+  window.addEventListener("popstate", awaitPlace, { capture: true }); // before the page changes
+  window.addEventListener("pagehide", keepPlaces);
+  awaitPlace(); // for a reload, or the way back from another site
+}
+
+/**
+ * Browsers go back to a place as soon as the page changes, when it is often short still. This leads there once it is long
+ * enough, unless people are about something else by then.
+ */
+export function returnToPlace(): void {
+  const place = awaited;
+  if (!place || window.location.hash !== "") {
+    awaited = undefined;
+    return;
+  }
+  isOver = new AbortController();
+  const { signal } = isOver;
+  const growth = new ResizeObserver(() => {
+    if (document.documentElement.scrollHeight < place + window.innerHeight) return;
+    window.scrollTo(0, place);
+    isOver.abort();
+  });
+  signal.addEventListener("abort", () => {
+    growth.disconnect();
+    clearTimeout(end);
+    awaited = undefined;
+  });
+  for (const act of ["wheel", "pointerdown", "keydown"])
+    window.addEventListener(act, () => isOver.abort(), { signal, passive: true });
+  const end = setTimeout(() => isOver.abort(), LONGEST_WAIT_MS);
+  growth.observe(document.body);
+}
