@@ -48,6 +48,35 @@ function watchHalfVisible(element: Element, onReport: (visible: boolean) => void
   return observer;
 }
 
+const LOOK_EVERY_MS = 150;
+const PAGE_GROWS_MS = 10_000;
+
+/** Whether the entry begins where a reader looks first, or the page ends before that. */
+function isAtItsPlace(element: HTMLElement): boolean {
+  const { top } = element.getBoundingClientRect();
+  const margin = Number.parseFloat(getComputedStyle(element).scrollMarginTop) || 0;
+  const isPageAtEnd = window.scrollY + window.innerHeight >= document.documentElement.scrollHeight - 2;
+  return top > margin - 10 && (top < window.innerHeight / 2 || isPageAtEnd);
+}
+
+/**
+ * Calls it whenever the page stops scrolling with the entry somewhere else: what it scrolls past is drawn only then, and
+ * often turns out higher than it was taken for.
+ */
+function watchPlace(element: HTMLElement, onMissed: () => void): () => void {
+  let lastSeen = window.scrollY;
+  const looking = setInterval(() => {
+    const isResting = window.scrollY === lastSeen;
+    lastSeen = window.scrollY;
+    if (isResting && !isAtItsPlace(element)) onMissed();
+  }, LOOK_EVERY_MS);
+  const end = setTimeout(() => clearInterval(looking), PAGE_GROWS_MS);
+  return () => {
+    clearInterval(looking);
+    clearTimeout(end);
+  };
+}
+
 /** Scrolls to the entry, holds it in view while the page above it grows, and fades its mark once it was seen. */
 function followLinkedEntry(element: HTMLElement, setState: (state: AnchorHighlight) => void): () => void {
   let fading: ReturnType<typeof setTimeout> | undefined;
@@ -55,11 +84,13 @@ function followLinkedEntry(element: HTMLElement, setState: (state: AnchorHighlig
   const scrollThere = () => element.scrollIntoView({ behavior: "smooth", block: "start" });
 
   const listening = new AbortController();
-  for (const move of ["wheel", "touchmove", "keydown"]) {
+  const stopWatching = watchPlace(element, scrollThere);
+  for (const move of ["wheel", "touchmove", "pointerdown", "keydown"]) {
     window.addEventListener(
       move,
       () => {
         userMoved = true;
+        stopWatching();
       },
       { passive: true, once: true, signal: listening.signal },
     );
@@ -82,13 +113,14 @@ function followLinkedEntry(element: HTMLElement, setState: (state: AnchorHighlig
     clearTimeout(fading);
     fading = undefined;
     if (shiftedAway) scrollThere();
-    else observer.disconnect();
+    else if (userMoved) observer.disconnect();
   });
 
   return () => {
     cancelAnimationFrame(frame);
     clearTimeout(fading);
     observer.disconnect();
+    stopWatching();
     listening.abort();
   };
 }
