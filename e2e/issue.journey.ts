@@ -321,6 +321,44 @@ export const journeys: Journeys = {
     );
   },
 
+  "a link to one of many comments opens at it on a phone, and Back leads to where it was found": async ({
+    world,
+    visitor,
+  }) => {
+    const noor = person("noor");
+    const issue = issueCalled(world, "Dates are off by one day west of Greenwich");
+    const about = (name: string) => [
+      [name, issue.id, "", issue.pubkey],
+      [name === "E" ? "K" : "k", "1621"],
+      [name === "E" ? "P" : "p", issue.pubkey],
+    ];
+    for (let i = 0; i < 60; i++) {
+      const content = `Remark ${i}. ${"It was so in Lisbon as well, and nobody there had an explanation for it. ".repeat(i % 5)}`;
+      const remark = noor.sign({
+        kind: 1111,
+        created_at: Math.floor(Date.now() / 1000) - 6000 + i,
+        content,
+        tags: [...about("E"), ...about("e")],
+      });
+      for (const relay of world.relays) if (relay !== world.privateGraspServer.relay) relay.publish(remark);
+    }
+    const page = await visitor({ phone: true });
+    await page.goto(`/${noor.npub}`);
+    const link = page.getByRole("link", { name: /Remark 50\b/ });
+    await link.scrollIntoViewIfNeeded();
+    const place = await page.evaluate(() => window.scrollY);
+    assert(place > 500, `${place}`);
+    await link.click();
+    const topOf = (text: string) =>
+      comment(page, text).evaluate((element) => element.getBoundingClientRect().top);
+    await eventually(async () => {
+      const top = await topOf("Remark 50.");
+      assert(top > 0 && top < 400, `${top}`);
+    });
+    await page.goBack();
+    await eventually(async () => assert.equal(await page.evaluate(() => window.scrollY), place));
+  },
+
   "a stranger's endless name, title, labels and text take a few lines, until somebody asks for more": async ({
     world,
     visitor,

@@ -101,6 +101,74 @@ export const journeys: Journeys = {
     await says(page, "");
   },
 
+  "after an issue's number the first press sends the text, and it names the issue": async ({
+    world,
+    visitor,
+  }) => {
+    const { path, answers, issue } = issueIn(world);
+    const page = await visitor({ extension: new ExtensionSigner(person("ada")), phone: true });
+    await signIn(page);
+    await page.goto(path);
+    await page.getByRole("heading", { name: /Pages with a colon/ }).waitFor();
+    await fieldOf(page).pressSequentially(`The same as #${issue.id.slice(0, 8)}`);
+    await page.getByRole("button", { name: "Comment", exact: true }).last().tap();
+    await eventually(() =>
+      assert(answers().some(({ content }) => /^The same as nostr:nevent1/.test(content))),
+    );
+    await says(page, "");
+  },
+
+  "what somebody has begun goes along when they sign in, and when what it is about is deleted": async ({
+    world,
+    visitor,
+  }) => {
+    const [ada, noor] = [person("ada"), person("noor")];
+    const issue = noor.sign({
+      kind: 1621,
+      content: "It rains in",
+      tags: [
+        ["a", `30617:${ada.pubkey}:hedgerow`],
+        ["p", ada.pubkey],
+        ["subject", "The roof leaks"],
+      ],
+    });
+    const about = (name: string) => [
+      [name, issue.id, "", noor.pubkey],
+      [name === "E" ? "K" : "k", "1621"],
+      [name === "E" ? "P" : "p", noor.pubkey],
+    ];
+    const comment = noor.sign({
+      kind: 1111,
+      content: "Bring a bucket",
+      tags: [...about("E"), ...about("e")],
+    });
+    const publish = (...events: (typeof issue)[]) => {
+      for (const { relay } of world.graspServers) for (const event of events) relay.publish(event);
+    };
+    publish(issue, comment);
+
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await page.goto(`${hedgerow}/issues/${issue.id}`);
+    await fieldOf(page).fill("Since Monday");
+    await page.getByRole("button", { name: "Log in", exact: true }).click();
+    await page.getByRole("button", { name: "Log in with Extension" }).click();
+    await page.getByRole("dialog").waitFor({ state: "hidden" });
+    await says(page, "Since Monday");
+
+    await page.getByRole("button", { name: "Reply to comment" }).click();
+    await page.getByRole("article").getByRole("textbox", { name: "Comment" }).fill("And a mop");
+    await page.goto("/about");
+    publish(noor.sign({ kind: 5, tags: [["e", comment.id]] }));
+    await page.goBack();
+    await says(page, "Since Monday\n\nAnd a mop");
+
+    publish(noor.sign({ kind: 5, tags: [["e", issue.id]] }));
+    await page.reload();
+    await page.getByRole("heading", { name: "Issue was deleted" }).waitFor();
+    const begun = page.getByRole("region", { name: "What you had begun to write" });
+    assert.equal(await begun.getByRole("textbox").inputValue(), "Since Monday\n\nAnd a mop");
+  },
+
   "who chooses another account while their signer waits sends all of it under the first name": async ({
     world,
     visitor,

@@ -84,9 +84,14 @@ export class DeletionTombstoneManager implements IDeleteManager {
     return deleted;
   }
 
-  check(event: NostrEvent): boolean {
+  /** For an event that isn't at hand any more. */
+  isDeletedByAuthor(id: string, author: string): boolean {
     this.takeInStored();
-    if (this.deletedIds.has(`${event.pubkey} ${event.id}`)) return true;
+    return this.deletedIds.has(`${author} ${id}`);
+  }
+
+  check(event: NostrEvent): boolean {
+    if (this.isDeletedByAuthor(event.id, event.pubkey)) return true;
     const address = getReplaceableAddress(event);
     return address !== null && this.isAddressDeleted(address, event.created_at);
   }

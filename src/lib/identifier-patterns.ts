@@ -18,7 +18,9 @@ export const BARE_NOSTR_ENTITY_PATTERN = new RegExp(`(?<=^|\\s)${PUBLIC_PREFIX}$
 
 /** Codes hold keys in capitals, and mails break them across lines. */
 const WHOLE_SECRET_KEY = `(?:nsec|NSEC)1(?:\\s*[${BECH32_SIGNS}${BECH32_SIGNS.toUpperCase()}]){58}`;
-const SECRET_KEY = `(?:${WHOLE_SECRET_KEY}|nsec1${BECH32})`;
+/** Whoever has the address by which a wallet is connected can spend its money. */
+const WALLET_SECRET = "nostr\\+?walletconnect:\\S{0,2000}?\\bsecret=[0-9a-fA-F]+";
+const SECRET_KEY = `(?:${WHOLE_SECRET_KEY}|nsec1${BECH32}|${WALLET_SECRET})`;
 const SECRET_KEY_PATTERN = new RegExp(SECRET_KEY);
 /** With what follows in the same word: one wrong letter must not spare the rest of a key. */
 const SECRET_KEYS_TO_CUT = new RegExp(`${SECRET_KEY}\\w*`, "g");
@@ -29,7 +31,7 @@ export function isHex64(text: string): boolean {
 
 export const SECRET_KEY_WARNING = "Secret key detected — remove it before publishing";
 
-/** Whether a text about to be published holds somebody's secret key. */
+/** Whether a text about to be published holds the secret key of a person or a wallet. */
 export function containsSecretKey(text: string): boolean {
   return SECRET_KEY_PATTERN.test(text);
 }

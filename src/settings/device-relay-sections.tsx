@@ -65,16 +65,12 @@ function ResetButton({ of: { label, setting, customized$, defaults } }: { of: De
 }
 
 function DeviceRelayList({ of: { label, setting } }: { of: DeviceRelays }) {
-  const change = async (relays: string[]) => {
-    setting.next(relays);
-    return true;
-  };
   return (
     <RelayListEditor
       label={label}
       relays={use$(setting)}
-      onAdd={(relay) => change(unique([...setting.value, relay]))}
-      onRemove={(relay) => change(setting.value.filter((listed) => listed !== relay))}
+      onAdd={async (relay) => setting.next(unique([...setting.value, relay]))}
+      onRemove={async (relay) => setting.next(setting.value.filter((listed) => listed !== relay))}
     />
   );
 }

@@ -22,6 +22,8 @@ const SECTION = {
   description: "Servers used to host your git repositories via the Grasp protocol",
 };
 
+const FAILURE_TITLE = "Failed to update grasp server list";
+
 /** An edit that isn't published yet, and the version of the list that it began with. */
 interface StagedServers {
   addresses: readonly string[];
@@ -37,9 +39,21 @@ export function GraspServersSection() {
 function GraspServersOf({ pubkey }: { pubkey: string | undefined }) {
   const { servers, isFromUserList, isLoading, sourceEvent } = useGraspServerList(pubkey);
   const { execute, pending: isSaving } = usePersonalReplaceablePreflight();
-  const { run } = useAction("An unexpected error occurred.");
   const [staged, setStaged] = useState<StagedServers>();
   const frame = useKeptFocus();
+  const current = servers.map(({ serviceAddress }) => serviceAddress);
+  const currentId = sourceEvent?.id ?? null;
+  const save = async (chosen: "staged" | "defaults") => {
+    const edit = chosen === "defaults" ? { addresses: DEFAULT_GRASP_SERVERS, baseId: currentId } : staged;
+    if (!edit) return; // it was discarded, and then tried again
+    await execute(
+      GRASP_SERVER_LIST_KIND,
+      (list) => actionRunner.run(graspServerListWrite, list, edit.addresses.map(graspServiceWsUrl)),
+      { expectedEventId: edit.baseId },
+    );
+    setStaged(undefined);
+  };
+  const { run } = useAction(save, { unexplained: "An unexpected error occurred." });
 
   if (isLoading)
     return (
@@ -51,22 +65,11 @@ function GraspServersOf({ pubkey }: { pubkey: string | undefined }) {
       </SettingsSection>
     );
 
-  const current = servers.map(({ serviceAddress }) => serviceAddress);
   const shown = staged?.addresses ?? current;
-  const currentId = sourceEvent?.id ?? null;
   const isDirty = staged !== undefined && !sameStringList(staged.addresses, current);
   const stage = (addresses: readonly string[]) =>
     setStaged({ addresses, baseId: staged ? staged.baseId : currentId });
-  const save = (addresses: readonly string[], expectedEventId: string | null) =>
-    run("Failed to update grasp server list", async () => {
-      await execute(
-        GRASP_SERVER_LIST_KIND,
-        (list) => actionRunner.run(graspServerListWrite, list, addresses.map(graspServiceWsUrl)),
-        { expectedEventId },
-      );
-      setStaged(undefined);
-    });
-  const saveDefaults = () => save(DEFAULT_GRASP_SERVERS, currentId);
+  const saveDefaults = () => void run(FAILURE_TITLE, "defaults");
   const badgeOf = (address: string) => {
     if (!current.includes(address)) return "new";
     return !isFromUserList && DEFAULT_GRASP_SERVERS.includes(address) ? "default" : undefined;
@@ -124,7 +127,11 @@ function GraspServersOf({ pubkey }: { pubkey: string | undefined }) {
           <Button variant="outline" disabled={isSaving} onClick={() => setStaged(undefined)}>
             Discard
           </Button>
-          <Button busy={isSaving} disabled={shown.length === 0} onClick={() => save(shown, staged.baseId)}>
+          <Button
+            busy={isSaving}
+            disabled={shown.length === 0}
+            onClick={() => void run(FAILURE_TITLE, "staged")}
+          >
             Save
           </Button>
         </div>

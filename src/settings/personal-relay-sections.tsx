@@ -11,7 +11,6 @@ import {
 } from "@/identity/own-lists/relay-list-actions";
 import { usePersonalReplaceablePreflight } from "@/nostr/read-before-write/use-personal-list-preflight";
 import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
-import { useAction } from "@/ui/feedback/use-action";
 import { SettingsSection } from "@/ui/settings-section";
 import { RelayListEditor } from "./relay-list-editor";
 
@@ -57,13 +56,10 @@ function PersonalRelaysSection({ use, add, remove, ...heading }: PersonalRelaysS
   const account = useSignerAccount();
   const relayList = useReplaceableEvent(RELAY_LIST_KIND, account?.pubkey);
   const { execute } = usePersonalReplaceablePreflight();
-  const { run } = useAction("An unexpected error occurred.");
   if (!account) return null;
 
   const change = (action: RelayListAction) => (relay: string) =>
-    run("Failed to update relay list", () =>
-      execute(RELAY_LIST_KIND, (current) => actionRunner.run(action, current, relay)),
-    );
+    execute(RELAY_LIST_KIND, (current) => actionRunner.run(action, current, relay));
   return (
     <SettingsSection {...heading}>
       <RelayListEditor

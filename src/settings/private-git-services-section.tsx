@@ -83,17 +83,16 @@ interface PrivateServicesEditorProps {
 
 function PrivateServicesEditor({ relayUrls, sourceId, onSave }: PrivateServicesEditorProps) {
   const [staged, setStaged] = useState<readonly string[]>();
-  const { busy: isSaving, run } = useAction("An unexpected error occurred.");
   const frame = useKeptFocus();
   const shown = staged ?? relayUrls;
   const isDirty = staged !== undefined && (!sourceId || !sameStringList(staged, relayUrls));
 
-  const save = () =>
-    run("Failed to update private Git services", async () => {
-      await onSave(shown, sourceId);
-      setStaged(undefined);
-      toast({ title: "Private Git service list updated", variant: "success" });
-    });
+  const save = async () => {
+    await onSave(shown, sourceId);
+    setStaged(undefined);
+    toast({ title: "Private Git service list updated", variant: "success" });
+  };
+  const { busy: isSaving, run } = useAction(save, { unexplained: "An unexpected error occurred." });
   return (
     <>
       <div {...frame} className="space-y-4 outline-none">
@@ -129,7 +128,7 @@ function PrivateServicesEditor({ relayUrls, sourceId, onSave }: PrivateServicesE
           <Button variant="outline" disabled={isSaving} onClick={() => setStaged(undefined)}>
             Discard
           </Button>
-          <Button busy={isSaving} onClick={save}>
+          <Button busy={isSaving} onClick={() => void run("Failed to update private Git services")}>
             Save encrypted list
           </Button>
         </div>

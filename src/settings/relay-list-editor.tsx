@@ -7,11 +7,14 @@ import { relayPool } from "@/nostr/relay-pool";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
+import { useAction } from "@/ui/feedback/use-action";
 import { useKeptFocus } from "@/ui/use-kept-focus";
 import { addressRow, addressText } from "./address-row";
 
-/** Tells whether it worked. If not, the person has been told why. */
-type ChangeList = (relay: string) => Promise<boolean>;
+type ChangeList = (relay: string) => Promise<void>;
+
+const FAILURE_TITLE = "Failed to update relay list";
+const UNEXPLAINED = "An unexpected error occurred.";
 
 interface RelayListEditorProps {
   /** What the list is, for those who can't see where it stands. */
@@ -28,7 +31,7 @@ export function RelayListEditor({ label, relays, onAdd, onRemove }: RelayListEdi
       {relays.length > 0 && (
         <ul aria-label={label} className="@container divide-y rounded-md border">
           {relays.map((relay) => (
-            <RelayListRow key={relay} relay={relay} onRemove={() => onRemove(relay)} />
+            <RelayListRow key={relay} relay={relay} onRemove={onRemove} />
           ))}
         </ul>
       )}
@@ -39,18 +42,13 @@ export function RelayListEditor({ label, relays, onAdd, onRemove }: RelayListEdi
 
 interface RelayListRowProps {
   relay: string;
-  onRemove: () => Promise<boolean>;
+  onRemove: ChangeList;
 }
 
 function RelayListRow({ relay, onRemove }: RelayListRowProps) {
   const isConnected = use$(relayPool.relay(relay).connected$);
-  const [isRemoving, setRemoving] = useState(false);
+  const { busy: isRemoving, run } = useAction(() => onRemove(relay), { unexplained: UNEXPLAINED });
   const connection = isConnected ? "Connected" : "Disconnected";
-  const remove = async () => {
-    setRemoving(true);
-    await onRemove();
-    setRemoving(false);
-  };
   return (
     <li className={addressRow}>
       <a
@@ -79,7 +77,7 @@ function RelayListRow({ relay, onRemove }: RelayListRowProps) {
         size="sm"
         aria-label={`Remove ${relay}`}
         busy={isRemoving}
-        onClick={remove}
+        onClick={() => void run(FAILURE_TITLE)}
         className="text-danger max-md:ml-auto"
       >
         <Trash2 aria-hidden />
@@ -113,21 +111,22 @@ function AddRelayForm({ label, onAdd }: { label: string; onAdd: ChangeList }) {
   const errorId = useId();
   const field = useRef<HTMLInputElement>(null);
   const [text, setText] = useState("");
-  const [isAdding, setAdding] = useState(false);
   const [isNoRelay, setNoRelay] = useState(false);
-  const add = async (event: FormEvent) => {
-    event.preventDefault();
-    field.current?.focus(); // the next relay can be typed at once
+  const add = async () => {
     const relay = relayUrlFromText(text);
     setNoRelay(!relay);
     if (!relay) return;
-    setAdding(true);
-    const isAdded = await onAdd(relay);
-    setAdding(false);
-    if (isAdded) setText("");
+    await onAdd(relay);
+    setText("");
+  };
+  const { busy: isAdding, run } = useAction(add, { unexplained: UNEXPLAINED });
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    field.current?.focus(); // the next relay can be typed at once
+    void run(FAILURE_TITLE);
   };
   return (
-    <form onSubmit={add}>
+    <form onSubmit={submit}>
       <div className="flex flex-wrap gap-2 *:first:flex-1 *:first:basis-40">
         <Input
           ref={field}

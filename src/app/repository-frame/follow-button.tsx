@@ -15,11 +15,13 @@ export function RepoFollowButton({ repoCoord }: { repoCoord: RepoCoordinate }) {
   const { followRepo, unfollowRepo, pending } = useFollowRepo();
   const isSignedIn = useActivePubkey() !== undefined;
   const { openAuthModal } = useAuthModal();
-  const { run } = useAction("An unexpected error occurred.");
+  const { run } = useAction((follows: boolean) => (follows ? followRepo : unfollowRepo)(repoCoord), {
+    unexplained: "An unexpected error occurred.",
+  });
   const press = () => {
     if (!isSignedIn) openAuthModal();
-    else if (isFollowing) void run("Failed to unfollow repository", () => unfollowRepo(repoCoord));
-    else void run("Failed to follow repository", () => followRepo(repoCoord));
+    else if (isFollowing) void run("Failed to unfollow repository", false);
+    else void run("Failed to follow repository", true);
   };
   return (
     <SocialButton

@@ -38,17 +38,18 @@ export function RepoStarButton({ targetAnnouncement, allAnnouncements, repoCoord
   const { count, isStarred, myStarEvents, stargazers } = useRepoStars(allAnnouncements);
   const isSignedIn = useActivePubkey() !== undefined;
   const { openAuthModal } = useAuthModal();
-  const { busy, run } = useAction("Request failed");
   const stargazer = useStargazerOfLink();
   const [open, setOpen] = useState(stargazer !== undefined);
 
-  const change = async () => {
+  const change = async (stars: boolean) => {
+    if (stars === isStarred) return;
     if (isStarred) await actionRunner.run(deleteEventsAction, myStarEvents, repoCoords);
     else if (targetAnnouncement) await actionRunner.run(reactAction, targetAnnouncement, "+", repoCoords);
   };
+  const { busy, run } = useAction(change, { unexplained: "Request failed" });
   const press = () => {
     if (!isSignedIn) openAuthModal();
-    else void run("Could not update repository star", change);
+    else void run("Could not update repository star", !isStarred);
   };
   return (
     <SocialButton

@@ -86,22 +86,16 @@ function ServiceRequestButton({
   repo: RepositoryView;
   canBeRecognised: boolean;
 }) {
-  const { busy, run } = useAction("An unexpected error occurred.");
-  const isRequest = !latest?.isRequest;
-  const press = async () => {
-    const hasWorked = await run(
-      isRequest ? "Could not request coordinator service" : "Could not stop the service request",
-      () =>
-        actionRunner.run(sendCiServiceControlAction, {
-          isRequest,
-          // It is asked under one of the repository's addresses, and told to stop under the same.
-          repoCoordinate: (!isRequest && latest.repositoryCoordinate) || repo.selectedCoordinate,
-          coordinatorPubkey,
-          relayHint: firstLinkRelay(repo.relays),
-          latest,
-        }),
-    );
-    if (!hasWorked) return;
+  const isAsked = latest?.isRequest ?? false;
+  const send = async (isRequest: boolean) => {
+    await actionRunner.run(sendCiServiceControlAction, {
+      isRequest,
+      // It is asked under one of the repository's addresses, and told to stop under the same.
+      repoCoordinate: (!isRequest && latest?.repositoryCoordinate) || repo.selectedCoordinate,
+      coordinatorPubkey,
+      relayHint: firstLinkRelay(repo.relays),
+      latest,
+    });
     toast(
       isRequest
         ? {
@@ -117,15 +111,20 @@ function ServiceRequestButton({
           },
     );
   };
-  if (!isRequest)
+  const { busy, run } = useAction(send, { unexplained: "An unexpected error occurred." });
+  if (isAsked)
     return (
-      <Button variant="outline" busy={busy} onClick={press}>
+      <Button
+        variant="outline"
+        busy={busy}
+        onClick={() => void run("Could not stop the service request", false)}
+      >
         Stop service request
       </Button>
     );
   return (
     <div className="flex max-w-72 flex-col items-start gap-1.5">
-      <Button busy={busy} onClick={press}>
+      <Button busy={busy} onClick={() => void run("Could not request coordinator service", true)}>
         {canBeRecognised ? "Recognise coordinator" : "Request coordinator service"}
       </Button>
       <p className="text-xs text-muted">

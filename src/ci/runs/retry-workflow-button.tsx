@@ -16,7 +16,6 @@ export function RetryWorkflowButton({
   /** For which it is run again. */
   repositories: readonly RepoCoordinate[];
 }) {
-  const { busy, run } = useAction("An unexpected error occurred.");
   const request = async () => {
     await actionRunner.run(triggerCiWorkflowAction, workflowResult, repositories);
     toast({
@@ -24,13 +23,9 @@ export function RetryWorkflowButton({
       description: "The CI coordinator is being asked to run this workflow again.",
     });
   };
+  const { busy, run } = useAction(request, { unexplained: "An unexpected error occurred." });
   return (
-    <Button
-      variant="outline"
-      size="sm"
-      busy={busy}
-      onClick={() => run("Failed to request workflow retry", request)}
-    >
+    <Button variant="outline" size="sm" busy={busy} onClick={() => run("Failed to request workflow retry")}>
       <RotateCw aria-hidden />
       Retry workflow
     </Button>

@@ -28,16 +28,15 @@ export function useEventDeletion(
   failure = { title: "Could not delete event", review: "Review deletion" },
 ): EventDeletion {
   const [question, setQuestion] = useState<DeletionQuestion>();
-  const { busy, run } = useAction("Request failed");
+  const { busy, run } = useAction(
+    ({ events, reason }: DeletionQuestion) =>
+      actionRunner.run(deleteEventsAction, events, repoCoords, trimToOptional(reason)),
+    { unexplained: "Request failed", recovery: { label: failure.review, action: setQuestion } },
+  );
 
   async function confirm() {
     if (!question || busy) return;
-    const { events, reason } = question;
-    await run(
-      failure.title,
-      () => actionRunner.run(deleteEventsAction, events, repoCoords, trimToOptional(reason)),
-      { label: failure.review, action: () => setQuestion(question) },
-    );
+    await run(failure.title, question);
     setQuestion(undefined);
   }
 

@@ -2,11 +2,11 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { ChevronDown, CircleCheck, CircleX } from "lucide-react";
 import { useId, useState } from "react";
 import type { RepoCoordinate } from "@/events/coordinates";
+import { imetaTagsForContent } from "@/events/discussion/content-tags";
 import { accounts } from "@/identity/accounts/accounts";
 import { type ActionRunner, runnerOf } from "@/identity/accounts/action-runner";
 import { createAnonymousActionHub } from "@/identity/accounts/anonymous-action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { messageOf } from "@/lib/error-message";
 import { Button } from "@/ui/controls/button";
 import { Checkbox } from "@/ui/controls/checkbox";
 import {
@@ -16,11 +16,15 @@ import {
   DropdownMenuTrigger,
 } from "@/ui/controls/dropdown-menu";
 import { Label } from "@/ui/controls/label";
-import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+import { toast } from "@/ui/feedback/toast-store";
+import { useAction } from "@/ui/feedback/use-action";
+import { postCommentAction } from "../actions/comment-actions";
+import { setItemStatusAction } from "../actions/item-actions";
+import { useAnsweredComment } from "../drafts/answers-to-deleted";
 import { replyDraftScope } from "../drafts/draft-scopes";
+import { clearDraft } from "../drafts/draft-store";
 import { useDraft } from "../drafts/use-draft";
-import { useDraftOutlivingComment } from "../drafts/use-draft-outliving-comment";
-import { type CommentSubmission, type SubmissionStep, submitComment } from "./submit-comment";
+import { textToSend } from "./text-to-send";
 import { useSending } from "./use-sending";
 import { WritingForm } from "./writing-form";
 
@@ -38,6 +42,9 @@ interface CommentComposerProps {
   statusActions?: "issue" | "pr" | undefined;
 }
 
+/** What an item may become along with a comment. */
+type NewStatus = "resolved" | "closed";
+
 /** Where people answer an item, or a comment on it. */
 export function CommentComposer({
   rootEvent,
@@ -50,45 +57,32 @@ export function CommentComposer({
   const pubkey = useActivePubkey();
   const scope = replyDraftScope(parentEvent.id);
   const draft = useDraft(scope);
-  useDraftOutlivingComment(parentEvent, rootEvent);
+  useAnsweredComment(draft, parentEvent, rootEvent.id);
   const { isSending, sendOnce, signInToSend } = useSending(scope);
-  const { toast } = useRecoveryToast();
   const anonymousId = useId();
   const [isAnonymous, setAnonymous] = useState(false);
 
-  const submit = (submission: CommentSubmission, firstStep?: SubmissionStep) =>
-    sendOnce(() => post(submission, firstStep));
+  const changeStatus = useAction(async (runner: ActionRunner, newStatus: NewStatus) => {
+    await runner.run(setItemStatusAction, rootEvent, repoCoords, newStatus);
+    toast({ title: `Comment posted and ${newStatus}` });
+  });
+  const post = useAction((runner: ActionRunner, newStatus?: NewStatus) =>
+    sendOnce(async (sent) => {
+      const text = textToSend(sent.body);
+      const extraTags = imetaTagsForContent(sent.uploadedTagGroups, text);
+      await runner.run(postCommentAction, parentEvent, text, rootEvent, repoCoords, { extraTags });
+      clearDraft(sent);
+      onSubmitted?.();
+      if (newStatus) await changeStatus.run("Comment posted, but status unchanged", runner, newStatus);
+      else toast({ title: "Comment posted" });
+    }),
+  );
 
-  async function post(submission: CommentSubmission, firstStep: SubmissionStep = "comment") {
-    const failure = await submitComment(submission, firstStep);
-    if (firstStep === "comment" && failure?.failedStep !== "comment") onSubmitted?.();
-    if (!failure) {
-      const { newStatus } = submission;
-      toast({ title: newStatus ? `Comment posted and ${newStatus}` : "Comment posted" });
-      return;
-    }
-    const { failedStep, error } = failure;
-    toast({
-      title: failedStep === "comment" ? "Failed to post comment" : "Comment posted, but status unchanged",
-      description: messageOf(error, "Failed to post comment"),
-      variant: "destructive",
-      recovery: { action: () => submit(submission, failedStep) },
-    });
-  }
-
-  function send(newStatus?: CommentSubmission["newStatus"]) {
-    const sendThrough = (runner: ActionRunner) =>
-      submit({
-        runner,
-        root: rootEvent,
-        repoCoords,
-        parent: parentEvent,
-        draft: draft.draft,
-        newStatus,
-      });
-    const sendAsAccount = () => void sendThrough(runnerOf(accounts.active));
+  function send(newStatus?: NewStatus) {
+    const sendBy = (runner: ActionRunner) => void post.run("Failed to post comment", runner, newStatus);
+    const sendAsAccount = () => sendBy(runnerOf(accounts.active));
     if (pubkey !== undefined) sendAsAccount();
-    else if (isAnonymous) void sendThrough(createAnonymousActionHub());
+    else if (isAnonymous) sendBy(createAnonymousActionHub());
     else signInToSend(sendAsAccount);
   }
 
@@ -98,7 +92,7 @@ export function CommentComposer({
       placeholder="Leave a comment..."
       draft={draft}
       isSending={isSending}
-      onSend={send}
+      onSend={() => send()}
       priorityPubkeys={priorityPubkeys}
       buttons={({ isReady, isBusy }) => (
         <>
@@ -142,7 +136,7 @@ function StatusMenu({
 }: {
   variant: "issue" | "pr";
   disabled: boolean;
-  onChoose: (newStatus: NonNullable<CommentSubmission["newStatus"]>) => void;
+  onChoose: (newStatus: NewStatus) => void;
 }) {
   return (
     <DropdownMenu>

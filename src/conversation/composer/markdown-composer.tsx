@@ -19,6 +19,7 @@ import { toast } from "@/ui/feedback/toast-store";
 import type { ComposerMode } from "./composer-mode-tabs";
 import { MentionTextarea } from "./mention-textarea";
 import { prefixBareReferences, type Replacement, replaceInText, rewriteField } from "./text-edits";
+import { useAfterPress } from "./use-after-press";
 import { useAttachments } from "./use-attachments";
 import { useIssueShorthands } from "./use-issue-shorthands";
 
@@ -107,6 +108,8 @@ export function MarkdownComposer({
     );
   });
 
+  const leaveField = useAfterPress(findReferences);
+
   function changeText({ target, nativeEvent }: ChangeEvent<HTMLTextAreaElement>) {
     const text = target.value;
     const input = nativeEvent instanceof InputEvent ? nativeEvent : undefined;
@@ -166,7 +169,7 @@ export function MarkdownComposer({
           setComposing(false);
           rewriteField(currentTarget, prefixBareReferences(currentTarget.value));
         }}
-        onBlur={findReferences}
+        onBlur={leaveField}
         onKeyDown={({ key }) => {
           // Whoever sends the text with Ctrl+Enter doesn't leave the field first.
           if (key === "Control" || key === "Meta") findReferences();

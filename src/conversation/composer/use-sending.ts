@@ -1,18 +1,18 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useEffect } from "react";
-import { first } from "rxjs";
 import { accounts } from "@/identity/accounts/accounts";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
-import { draftKey, moveDraft } from "../drafts/draft-store";
+import { toast } from "@/ui/feedback/toast-store";
+import { type DraftRecord, draftKey, readDraftEntry } from "../drafts/draft-store";
 import { followOtherWindows, keysOnTheirWay, sendOnce } from "./texts-on-their-way";
 
 interface Sending {
   /** Whether a text of the active account is on its way. Meanwhile other accounts can write in the same place. */
   isSending: boolean;
-  /** Does nothing while any window sends the text. */
-  sendOnce: (send: () => Promise<void>) => Promise<void>;
-  /** For a text that nobody signed in for. It stays with whoever does, since it may still be refused. */
+  /** Sends the draft as it stands, unless any window is sending it already. */
+  sendOnce: (send: (draft: DraftRecord) => Promise<void>) => Promise<void>;
+  /** For a text that nobody signed in for. It goes along with whoever does, since it may still be refused. */
   signInToSend: (send: () => void) => void;
 }
 
@@ -20,15 +20,23 @@ interface Sending {
 export function useSending(draftScope: string): Sending {
   const { openAuthModal } = useAuthModal();
   const ownKey = draftKey(useActivePubkey(), draftScope);
+  const keyNow = () => draftKey(accounts.active?.pubkey, draftScope);
   useEffect(followOtherWindows, []);
   return {
     isSending: use$(keysOnTheirWay).has(ownKey),
-    sendOnce: (send) => sendOnce(draftKey(accounts.active?.pubkey, draftScope), send),
+    sendOnce(send) {
+      const key = keyNow();
+      return sendOnce(key, () => send(readDraftEntry(key).draft));
+    },
     signInToSend(send) {
-      accounts.active$
-        .pipe(first((account) => account !== undefined))
-        .subscribe(({ pubkey }) => moveDraft(draftKey(undefined, draftScope), draftKey(pubkey, draftScope)));
-      openAuthModal("landing", send);
+      const pressed = readDraftEntry(keyNow()).draft;
+      openAuthModal("landing", () => {
+        if (readDraftEntry(keyNow()).draft === pressed) return send();
+        toast({
+          title: "Not sent yet",
+          description: "You had begun to write here before. Look the text over, then send it.",
+        });
+      });
     },
   };
 }

@@ -2,12 +2,12 @@ import { Paperclip } from "lucide-react";
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserAvatar } from "@/identity/people/user-avatar";
-import { containsSecretKey } from "@/lib/identifier-patterns";
 import { Button } from "@/ui/controls/button";
 import { DraftSaveWarning } from "../drafts/draft-save-warning";
 import type { Draft } from "../drafts/use-draft";
 import { type ComposerMode, ComposerModeTabs } from "./composer-mode-tabs";
 import { MarkdownComposer, type MarkdownComposerHandle } from "./markdown-composer";
+import { isSendable } from "./text-to-send";
 
 interface WritingFormProps {
   /** What is written here, for screen readers. */
@@ -50,7 +50,7 @@ export function WritingForm({
     if (isBlank && isFocused && document.activeElement === document.body) composer.current?.focus();
   }, [isBlank, isFocused]);
   const isBusy = isUploading || isSending;
-  const isReady = !isBusy && !isBlank && !containsSecretKey(text);
+  const isReady = !isBusy && isSendable(text);
 
   return (
     <div className="flex gap-3">

@@ -10,6 +10,15 @@ export interface DraftRecord {
   readonly body: string;
   readonly labels: readonly string[];
   readonly uploadedTagGroups: readonly UploadTags[];
+  /** For an answer to a comment, which may be deleted before it is sent. */
+  readonly answered?: AnsweredComment | undefined;
+}
+
+export interface AnsweredComment {
+  readonly id: string;
+  readonly author: string;
+  /** The item that both are about. */
+  readonly itemId: string;
 }
 
 export const EMPTY_DRAFT: DraftRecord = { subject: "", body: "", labels: [], uploadedTagGroups: [] };
@@ -41,13 +50,19 @@ export function isBlankDraft({ subject, body }: DraftRecord): boolean {
 export function parseDraftRecord(raw: string | null): DraftRecord {
   try {
     const record: { [Field in keyof DraftRecord]?: unknown } = JSON.parse(raw ?? "{}");
-    const { subject = "", body = "", labels = [], uploadedTagGroups = [] } = record;
+    const { subject = "", body = "", labels = [], uploadedTagGroups = [], answered } = record;
     if (typeof subject !== "string" || typeof body !== "string") return EMPTY_DRAFT;
     if (!isTextList(labels) || !isListOf(uploadedTagGroups, isUploadTags)) return EMPTY_DRAFT;
-    return { subject, body, labels, uploadedTagGroups };
+    const draft = { subject, body, labels, uploadedTagGroups };
+    return isAnsweredComment(answered) ? { ...draft, answered } : draft;
   } catch {
     return EMPTY_DRAFT;
   }
+}
+
+function isAnsweredComment(value: unknown): value is AnsweredComment {
+  const { id, author, itemId }: { [Field in keyof AnsweredComment]?: unknown } = value ?? {};
+  return [id, author, itemId].every(isText);
 }
 
 function isListOf<Entry>(value: unknown, isEntry: (entry: unknown) => entry is Entry): value is Entry[] {
@@ -147,6 +162,8 @@ export function clearDraft(sent: DraftRecord): void {
 interface DiscardedDraft {
   /** Puts it back, before what was written there since. */
   readonly restore: () => void;
+  /** Whether any window has changed what stands there. */
+  readonly isReplaced: () => boolean;
   /** Takes it off the device, unless something else is written there by now. */
   readonly forget: () => void;
 }
@@ -163,6 +180,7 @@ export function discardDraft(key: string): DiscardedDraft {
       keepOnDevice(key, undefined);
       writeDraft(key, joinDrafts(draft, readDraftEntry(key).draft));
     },
+    isReplaced: () => entries.get(key) !== emptied,
     forget() {
       if (entries.get(key) === emptied) writeDraft(key, EMPTY_DRAFT);
     },
@@ -170,20 +188,32 @@ export function discardDraft(key: string): DiscardedDraft {
 }
 
 function joinDrafts(first: DraftRecord, second: DraftRecord): DraftRecord {
-  const join = (texts: string[], gap: string) => texts.filter((text) => text.trim() !== "").join(gap);
   return {
-    subject: join([first.subject, second.subject], " "),
-    body: join([first.body, second.body], "\n\n"),
+    subject: joinTexts(first.subject, second.subject, " "),
+    body: joinTexts(first.body, second.body, "\n\n"),
     labels: [...new Set([...first.labels, ...second.labels])],
     uploadedTagGroups: [...first.uploadedTagGroups, ...second.uploadedTagGroups],
   };
 }
 
-/** Takes along what somebody wrote before they signed in, unless their account has a draft in that place. */
+/** Nothing comes twice that both hold: two windows may have gone on with the same words. */
+function joinTexts(first: string, second: string, gap: string): string {
+  if (holds(second, first)) return second;
+  if (holds(first, second)) return first;
+  return first + gap + second;
+}
+
+function holds(text: string, part: string): boolean {
+  const words = (of: string) => ` ${of.trim().replace(/\s+/g, " ")} `;
+  return text.startsWith(part) || words(text).includes(words(part));
+}
+
+/** The text goes on in another place, after what stands there. */
 export function moveDraft(from: string, to: string): void {
   const { draft, saved } = readDraftEntry(from);
-  if (isBlankDraft(draft) || !isBlankDraft(readDraftEntry(to).draft)) return;
-  writeDraft(to, draft);
+  if (isBlankDraft(draft)) return;
+  const { draft: before } = readDraftEntry(to);
+  writeDraft(to, isBlankDraft(before) ? draft : joinDrafts(before, draft));
   // On a full device there may be no room for it in both places: then the only copy stays where it is.
   if (!saved || readDraftEntry(to).saved) writeDraft(from, EMPTY_DRAFT);
 }
@@ -201,6 +231,14 @@ export function writtenDraftKeys(): ReadonlySet<string> {
   const keys = [...entries.keys(), ...storedKeys()];
   writtenKeys = new Set(keys.filter((key) => !isBlankDraft(readDraftEntry(key).draft)));
   return writtenKeys;
+}
+
+/** All that somebody has begun to write about an item, its lines and its comments. */
+export function draftsAbout(pubkey: string | undefined, itemId: string): DraftRecord[] {
+  return [...writtenDraftKeys()]
+    .filter((key) => key.startsWith(draftKey(pubkey, "")))
+    .map((key) => ({ place: scopeOf(key).split(":")[1], draft: readDraftEntry(key).draft }))
+    .flatMap(({ place, draft }) => (place === itemId || draft.answered?.itemId === itemId ? draft : []));
 }
 
 function storedKeys(): string[] {

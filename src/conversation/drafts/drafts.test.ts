@@ -13,6 +13,7 @@ import {
   moveDraft,
   parseDraftRecord,
   readDraftEntry,
+  writeDraft,
 } from "./draft-store";
 import { useDraft, useDraftScopes, useHasAnyDraft } from "./use-draft";
 
@@ -81,6 +82,7 @@ it.each([
   nsec,
   nsec.toUpperCase(),
   `${nsec.slice(0, 5)}\n${nsec.slice(5, 40)}\n${nsec.slice(40)}`,
+  `nostr+walletconnect://${ada.pubkey}?relay=wss%3A%2F%2Fr.example&secret=${ben.pubkey}`,
 ])(
   "a secret key is never written to the device, however it stands there (%s); the words around it are",
   (key) => {
@@ -111,6 +113,19 @@ it("a discarded text lies on the device until nobody can want it back", () => {
   expect(composer.current.draft.body).toBe("One\n\nTwo");
   act(() => discardDraft(keyOf(ada)).forget());
   expect(localStorage.getItem(keyOf(ada))).toBeNull();
+});
+
+it.each([
+  ["Oil it", "Or not", "Oil it\n\nOr not"],
+  ["Half a sen", "Half a sentence", "Half a sentence"],
+  ["Oil it", "First:\nOil  it", "First:\nOil  it"],
+  ["We look", "ok", "We look\n\nok"],
+])("%o and %o become one text, in which nothing comes twice", (before, moved, joined) => {
+  const elsewhere = draftKey(ada.pubkey, "comment:2");
+  writeDraft(keyOf(ada), { ...EMPTY_DRAFT, body: before });
+  writeDraft(elsewhere, { ...EMPTY_DRAFT, body: moved });
+  moveDraft(elsewhere, keyOf(ada));
+  expect([storedBody(keyOf(ada)), storedBody(elsewhere)]).toEqual([joined, ""]);
 });
 
 it("a page that comes back after its reader went elsewhere doesn't write over what was written meanwhile", () => {

@@ -1,4 +1,7 @@
-import { useCallback, useMemo, useSyncExternalStore } from "react";
+import { useCallback, useEffect, useMemo, useSyncExternalStore } from "react";
+import { from, pairwise, switchMap } from "rxjs";
+import { accounts } from "@/identity/accounts/accounts";
+import { accountsRestored } from "@/identity/accounts/saved-accounts";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { discardWithUndo } from "./discard-with-undo";
 import {
@@ -6,6 +9,7 @@ import {
   type DraftRecord,
   draftKey,
   isBlankDraft,
+  moveDraft,
   readDraftEntry,
   subscribeDrafts,
   subscribeWrittenDraftKeys,
@@ -34,9 +38,22 @@ export interface Draft {
   saved: boolean;
 }
 
+/** What somebody wrote on the open page before they signed in is theirs, wherever they pressed to do so. */
+function takeAlongAtSignIn(scope: string): () => void {
+  const signIns = from(accountsRestored).pipe(
+    switchMap(() => accounts.active$),
+    pairwise(),
+  );
+  const taking = signIns.subscribe(([before, account]) => {
+    if (!before && account) moveDraft(draftKey(undefined, scope), draftKey(account.pubkey, scope));
+  });
+  return () => taking.unsubscribe();
+}
+
 /** What the active account is writing in this place. Every change is kept at once. */
 export function useDraft(scope: string): Draft {
   const key = draftKey(useActivePubkey(), scope);
+  useEffect(() => takeAlongAtSignIn(scope), [scope]);
   const entry = useSyncExternalStore(subscribeDrafts, () => readDraftEntry(key));
   const update: Draft["update"] = useCallback(
     (field, value) => {

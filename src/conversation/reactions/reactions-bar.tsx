@@ -48,7 +48,10 @@ export function ReactionsBar({
   const [expanded, setExpanded] = useState(false);
   const toggleButton = useFocusAfter(expanded);
   const removal = useEventDeletion(repoCoords, REMOVAL_FAILURE);
-  const { busy: sending, run } = useAction("Request failed");
+  const { busy: sending, run } = useAction(
+    (reaction: string) => actionRunner.run(reactAction, event, reaction, repoCoords),
+    { unexplained: "Request failed" },
+  );
 
   const isSignedIn = self !== undefined;
   const mayReact = isSignedIn && self !== event.pubkey && !isReadOnly;
@@ -59,7 +62,7 @@ export function ReactionsBar({
 
   async function send(reaction: string) {
     if (sending) return;
-    await run("Could not send reaction", () => actionRunner.run(reactAction, event, reaction, repoCoords));
+    await run("Could not send reaction", reaction);
     setExpanded(false);
   }
 

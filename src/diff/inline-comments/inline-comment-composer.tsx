@@ -1,15 +1,16 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { postCommentAction, postInlineReviewCommentAction } from "@/conversation/actions/comment-actions";
+import { textToSend } from "@/conversation/composer/text-to-send";
 import { useSending } from "@/conversation/composer/use-sending";
 import { WritingForm } from "@/conversation/composer/writing-form";
+import { useAnsweredComment } from "@/conversation/drafts/answers-to-deleted";
 import {
   type InlineDraftLocation,
   inlineDraftKey,
   replyDraftScope,
 } from "@/conversation/drafts/draft-scopes";
-import { clearDraft, type DraftRecord } from "@/conversation/drafts/draft-store";
+import { clearDraft } from "@/conversation/drafts/draft-store";
 import { useDraft } from "@/conversation/drafts/use-draft";
-import { useDraftOutlivingComment } from "@/conversation/drafts/use-draft-outliving-comment";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { Button } from "@/ui/controls/button";
@@ -37,30 +38,26 @@ export function InlineCommentComposer(props: InlineCommentComposerProps) {
     ? replyDraftScope(replyTo.id)
     : inlineDraftKey(rootEvent.id, parentEvent.id, location);
   const draft = useDraft(scope);
-  useDraftOutlivingComment(replyTo, rootEvent);
+  useAnsweredComment(draft, replyTo, rootEvent.id);
   const { isSending, sendOnce, signInToSend } = useSending(scope);
-  const { run } = useAction("Unknown error");
 
-  const post = (sent: DraftRecord) =>
-    run("Failed to post comment", () =>
-      sendOnce(async () => {
-        const text = sent.body.trim();
-        await (replyTo
-          ? actionRunner.run(postCommentAction, replyTo, text, rootEvent, repoCoords)
-          : actionRunner.run(postInlineReviewCommentAction, rootEvent, parentEvent, text, {
-              ...location,
-              repoCoords,
-              relayHint,
-            }));
-        clearDraft(sent);
-        toast({ title: "Comment posted" });
-        onSubmitted(replyTo !== undefined);
-      }),
-    );
-  const send = () => {
-    if (pubkey !== undefined) void post(draft.draft);
-    else signInToSend(() => void post(draft.draft));
-  };
+  const post = () =>
+    sendOnce(async (sent) => {
+      const text = textToSend(sent.body);
+      await (replyTo
+        ? actionRunner.run(postCommentAction, replyTo, text, rootEvent, repoCoords)
+        : actionRunner.run(postInlineReviewCommentAction, rootEvent, parentEvent, text, {
+            ...location,
+            repoCoords,
+            relayHint,
+          }));
+      clearDraft(sent);
+      toast({ title: "Comment posted" });
+      onSubmitted(replyTo !== undefined);
+    });
+  const { run } = useAction(post, { unexplained: "Unknown error" });
+  const sendAsAccount = () => void run("Failed to post comment");
+  const send = () => (pubkey !== undefined ? sendAsAccount() : signInToSend(sendAsAccount));
   return (
     <WritingForm
       label="Comment on these lines"

@@ -166,16 +166,21 @@ export function InlineCommentThread(props: InlineCommentThreadProps) {
 function ResolveButton({ discussion, heads }: { discussion: DiffComments; heads: readonly NostrEvent[] }) {
   const { rootEvent, repoCoords, judge } = discussion.thread;
   const visitor = useActivePubkey();
-  const { busy, run } = useAction("Unknown error");
+  const resolve = async () => {
+    // Several people may have begun on the same lines, which makes one thread here and several elsewhere.
+    for (const head of heads) await actionRunner.run(markThreadResolvedAction, rootEvent, head, repoCoords);
+    toast({ title: "Thread resolved" });
+  };
+  const { busy, run } = useAction(resolve, { unexplained: "Unknown error" });
   if (visitor === undefined || !judge({ pubkey: visitor, created_at: unixNow() }, rootEvent)) return null;
-  const resolve = () =>
-    run("Failed to resolve thread", async () => {
-      // Several people may have begun on the same lines, which makes one thread here and several elsewhere.
-      for (const head of heads) await actionRunner.run(markThreadResolvedAction, rootEvent, head, repoCoords);
-      toast({ title: "Thread resolved" });
-    });
   return (
-    <Button variant="ghost" size="sm" className="ml-auto" busy={busy} onClick={resolve}>
+    <Button
+      variant="ghost"
+      size="sm"
+      className="ml-auto"
+      busy={busy}
+      onClick={() => void run("Failed to resolve thread")}
+    >
       <Check aria-hidden />
       Resolve
     </Button>

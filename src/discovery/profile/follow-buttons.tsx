@@ -31,7 +31,9 @@ export function ProfileFollowButtons({ pubkey }: { pubkey: string }) {
   const activePubkey = useActivePubkey();
   const followsSocially = useIsFollowing(pubkey);
   const followsForGit = useIsGitAuthorFollowed(pubkey);
-  const { run } = useAction("An unexpected error occurred.");
+  const { run } = useAction((work: () => Promise<void>) => work(), {
+    unexplained: "An unexpected error occurred.",
+  });
   if (activePubkey === undefined || activePubkey === pubkey) return null;
   return (
     <>

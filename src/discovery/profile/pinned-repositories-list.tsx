@@ -1,5 +1,5 @@
 import { LoaderCircle } from "lucide-react";
-import { useId, useLayoutEffect, useRef, useState } from "react";
+import { useId, useState } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { useAction } from "@/ui/feedback/use-action";
@@ -35,7 +35,6 @@ export function PinnedRepositoriesSortableList({
   isOwnProfile,
 }: PinnedRepositoriesSortableListProps) {
   const { reorderPinnedRepos, pending } = usePinnedRepositoryActions();
-  const { run } = useAction("An unexpected error occurred.");
   /** Shows while it is being published. */
   const [chosenOrder, setChosenOrder] = useState<readonly RepoCoordinate[]>();
   const order = chosenOrder ?? coordinates;
@@ -43,26 +42,19 @@ export function PinnedRepositoriesSortableList({
   const shown = order.filter((coordinate) => cards.has(coordinate));
   const heading = useId();
 
-  /** Another try may come much later. */
-  const latest = useRef({ order, coordinates });
-  useLayoutEffect(() => {
-    latest.current = { order, coordinates };
-  });
-
+  const moveTo = async (coordinate: RepoCoordinate, target: RepoCoordinate) => {
+    const next = movedTo(order, coordinate, order.indexOf(target));
+    setChosenOrder(next);
+    try {
+      await reorderPinnedRepos(next, coordinates);
+    } finally {
+      setChosenOrder((chosen) => (chosen === next ? undefined : chosen)); // or a later one is on its way
+    }
+  };
+  const { run } = useAction(moveTo, { unexplained: "An unexpected error occurred." });
   const move = (coordinate: RepoCoordinate, place: number) => {
     const target = shown[place];
-    if (target === undefined) return;
-    const publish = async () => {
-      const { order, coordinates } = latest.current;
-      const next = movedTo(order, coordinate, order.indexOf(target));
-      setChosenOrder(next);
-      try {
-        await reorderPinnedRepos(next, coordinates);
-      } finally {
-        setChosenOrder((chosen) => (chosen === next ? undefined : chosen)); // or a later one is on its way
-      }
-    };
-    void run("Failed to reorder pinned repositories", publish);
+    if (target !== undefined) void run("Failed to reorder pinned repositories", coordinate, target);
   };
   const { itemOf, handleOf, liftedId, announcement } = useSortable(shown, move);
   return (

@@ -16,14 +16,12 @@ import { useAction } from "@/ui/feedback/use-action";
 import { LabelBadge } from "@/ui/label-badge";
 import { usePinnedRepositoryActions } from "./pinned-repository-actions";
 
-const UNEXPLAINED = "An unexpected error occurred.";
-
 function PinToggleButton({ coordinate, pinned }: { coordinate: RepoCoordinate; pinned: boolean }) {
   const { pinRepo, unpinRepo, pending } = usePinnedRepositoryActions();
-  const { run } = useAction(UNEXPLAINED);
+  const { run } = useAction((pins: boolean) => (pins ? pinRepo : unpinRepo)(coordinate), {
+    unexplained: "An unexpected error occurred.",
+  });
   const label = pinned ? "Unpin repository" : "Pin repository";
-  const press = () =>
-    run(`Failed to ${label.toLowerCase()}`, () => (pinned ? unpinRepo : pinRepo)(coordinate));
   const Icon = pinned ? PinOff : Pin;
   return (
     <Button
@@ -33,7 +31,7 @@ function PinToggleButton({ coordinate, pinned }: { coordinate: RepoCoordinate; p
       title={label}
       aria-label={label}
       busy={pending}
-      onClick={() => void press()}
+      onClick={() => void run(`Failed to ${label.toLowerCase()}`, !pinned)}
     >
       <Icon aria-hidden />
     </Button>

@@ -11,7 +11,6 @@ import {
   AlertDialogTitle,
 } from "@/ui/controls/alert-dialog";
 import { Button } from "@/ui/controls/button";
-import type { RunAction } from "@/ui/feedback/use-action";
 import { NoFollowListError, useFollowActions, useGitAuthorActions } from "../own-lists/use-follow-actions";
 
 /** The card may stand in a link. */
@@ -23,12 +22,15 @@ function pressOnly(action: () => void) {
   };
 }
 
+/** Runs what a button does, and tells people when it fails. */
+export type RunFollowing = (failureTitle: string, work: () => Promise<void>) => unknown;
+
 interface CardFollowButtonsProps {
   pubkey: string;
   /** Undefined while the signed-in person's list isn't known. */
   followsSocially: boolean | undefined;
   followsForGit: boolean | undefined;
-  run: RunAction;
+  run: RunFollowing;
 }
 
 export function CardFollowButtons({ pubkey, followsSocially, followsForGit, run }: CardFollowButtonsProps) {
@@ -56,7 +58,7 @@ interface FollowButtonProps {
   pubkey: string;
   /** Undefined while the signed-in person's list isn't known. */
   follows: boolean | undefined;
-  run: RunAction;
+  run: RunFollowing;
   size?: "sm" | "default";
   /** What the button reads before and after somebody is followed. */
   labels: { readonly follow: string; readonly unfollow: string };

@@ -1,8 +1,7 @@
 import { Link } from "react-router";
-import type { RunAction } from "@/ui/feedback/use-action";
 import { useActivePubkey } from "../accounts/use-signer-account";
 import { useUserPath } from "../names/use-verified-nip05";
-import { CardFollowButtons } from "./card-follow-buttons";
+import { CardFollowButtons, type RunFollowing } from "./card-follow-buttons";
 import { ClaimedAddress } from "./claimed-address";
 import { useIsFollowing, useIsGitAuthorFollowed } from "./follow-checks";
 import { AvatarFollowBadges, ProfilePicture } from "./profile-picture";
@@ -12,7 +11,7 @@ import { usePrefetchProfile, useProfile } from "./use-profile";
 export interface ProfileCardProps {
   pubkey: string;
   profilePath: string | undefined;
-  run: RunAction;
+  run: RunFollowing;
 }
 
 /** Somebody in short, for those who point at their name. */

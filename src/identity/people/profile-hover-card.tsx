@@ -20,7 +20,9 @@ interface ProfileHoverCardProps {
 
 export function ProfileHoverCard({ pubkey, children, asChild = false, profilePath }: ProfileHoverCardProps) {
   // Kept out here: a failure's toast goes with the screen that raised it, and the card closes on the way there.
-  const { run } = useAction("An unexpected error occurred.");
+  const { run } = useAction((work: () => Promise<void>) => work(), {
+    unexplained: "An unexpected error occurred.",
+  });
   return (
     <HoverCard openDelay={OPEN_DELAY_MS} closeDelay={CLOSE_DELAY_MS}>
       <HoverCardTrigger asChild onPointerEnter={() => profileCard.preload()}>

@@ -7,7 +7,7 @@ import { Button } from "@/ui/controls/button";
 import { Checkbox } from "@/ui/controls/checkbox";
 import { Input } from "@/ui/controls/input";
 import { Label } from "@/ui/controls/label";
-import { toast } from "@/ui/feedback/toast-store";
+import { toastUnlessWarned } from "@/ui/feedback/toast-store";
 import { useAction } from "@/ui/feedback/use-action";
 import { accounts } from "../accounts/accounts";
 import { runnerOf } from "../accounts/action-runner";
@@ -45,18 +45,24 @@ interface CreateAccountStepsProps {
 /** A name, then a key that is sure to be kept, then the account. */
 export function CreateAccountSteps({ draft, onDraft, onBack, onSignIn, onCreated }: CreateAccountStepsProps) {
   const { name, key, backup } = draft;
-  const { busy: publishing, run } = useAction("Failed to create account");
-
-  const createAccount = ({ text, pubkey }: WrittenKey) =>
-    run("Account creation failed", async () => {
-      await loginActions.nsec(text);
-      // Another window may have chosen somebody else by now, whose profile and relays this would replace.
-      await runnerOf(accounts.getAccountForPubkey(pubkey)).run(CreateAccount, name.trim());
-      toast({ title: "Account created", description: "Your profile and relay list are on their way." });
-      onCreated();
+  const publish = useAction(async (pubkey: string) => {
+    // Another window may have chosen somebody else by now, whose profile and relays this would replace.
+    await runnerOf(accounts.getAccountForPubkey(pubkey)).run(CreateAccount, name.trim());
+    toastUnlessWarned({
+      title: "Account created",
+      description: "Your profile and relay list are on their way.",
     });
+    onCreated();
+  });
+  const create = useAction(
+    async ({ text, pubkey }: WrittenKey) => {
+      await loginActions.nsec(text);
+      await publish.run("You are signed in, but your profile was not published", pubkey);
+    },
+    { unexplained: "Failed to create account" },
+  );
 
-  if (publishing) {
+  if (create.busy || publish.busy) {
     return (
       <>
         <DialogHeading title="Creating account..." />
@@ -85,7 +91,7 @@ export function CreateAccountSteps({ draft, onDraft, onBack, onSignIn, onCreated
             newKey={key}
             backup={backup}
             onBackup={(changed) => onDraft({ ...draft, backup: changed })}
-            onCreate={() => createAccount(key)}
+            onCreate={() => void create.run("Account creation failed", key)}
           />
         </>
       )}

@@ -1,6 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { useLayoutEffect, useRef, useState } from "react";
+import { useState } from "react";
 import { saveCoverNoteAction } from "@/conversation/actions/item-actions";
+import { textToSend } from "@/conversation/composer/text-to-send";
 import { useSending } from "@/conversation/composer/use-sending";
 import { WritingForm } from "@/conversation/composer/writing-form";
 import { coverNoteDraftScope } from "@/conversation/drafts/draft-scopes";
@@ -34,31 +35,22 @@ export function CoverNoteEditor({
 }: CoverNoteEditorProps) {
   const scope = coverNoteDraftScope(rootEvent.id);
   const draft = useDraft(scope);
-  const { key, update, clear } = draft;
-  const [changedDraft, setChangedDraft] = useState(draft.hasDraft ? key : undefined);
-  const text = changedDraft === key ? draft.draft.body : currentContent;
+  const { update, clear } = draft;
+  const [isChanged, setChanged] = useState(false);
+  const text = isChanged || draft.hasDraft ? draft.draft.body : currentContent;
   // What an older draft set out from, nobody knows any more.
   const [firstContent] = useState(draft.hasDraft ? undefined : currentContent);
   const replacesOther = currentContent !== "" && currentContent !== firstContent && currentContent !== text;
-  const { run } = useAction();
   const { isSending, sendOnce } = useSending(scope);
-
-  // Whoever tries again means what the field says by then.
-  const written = useRef({ text, uploads: draft.draft.uploadedTagGroups, clear });
-  useLayoutEffect(() => {
-    written.current = { text, uploads: draft.draft.uploadedTagGroups, clear };
-  });
-  async function save() {
-    const { text, uploads, clear } = written.current;
-    const content = text.trim();
-    if (content === "") return;
-    const extraTags = imetaTagsForContent(uploads, content);
+  const save = async () => {
+    const content = textToSend(text);
+    const extraTags = imetaTagsForContent(draft.draft.uploadedTagGroups, content);
     await actionRunner.run(saveCoverNoteAction, rootEvent, content, repoCoords, { extraTags });
     toast({ title: "Cover note saved" });
     clear();
     onClose();
-  }
-  const submit = () => run("Failed to save cover note", () => sendOnce(save));
+  };
+  const { run } = useAction(() => sendOnce(save));
 
   return (
     <section
@@ -83,11 +75,11 @@ export function CoverNoteEditor({
         draft={draft}
         text={text}
         onText={(body) => {
-          setChangedDraft(key);
+          setChanged(true);
           update("body", body);
         }}
         isSending={isSending}
-        onSend={submit}
+        onSend={() => void run("Failed to save cover note")}
         priorityPubkeys={priorityPubkeys}
         buttons={({ isReady }) => (
           <>

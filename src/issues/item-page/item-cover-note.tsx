@@ -4,6 +4,7 @@ import { coverNoteDraftScope } from "@/conversation/drafts/draft-scopes";
 import { useHasAnyDraft } from "@/conversation/drafts/use-draft";
 import { CoverNotesPanel } from "@/conversation/timeline/cover-notes-panel";
 import type { RepoCoordinate } from "@/events/coordinates";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import type { ItemDetail } from "@/repo/items/item-detail";
 import { Button } from "@/ui/controls/button";
 import { CoverNoteEditor } from "./cover-note-editor";
@@ -16,7 +17,11 @@ interface ItemCoverNoteProps {
 }
 
 /** The note pinned above an item, which whoever may can rewrite in its place. */
-export function ItemCoverNote({ item, canEdit, repoCoords, priorityPubkeys }: ItemCoverNoteProps) {
+export function ItemCoverNote(props: ItemCoverNoteProps) {
+  return <NoteForVisitor key={useActivePubkey()} {...props} />; // what one account is writing is not for another's hands
+}
+
+function NoteForVisitor({ item, canEdit, repoCoords, priorityPubkeys }: ItemCoverNoteProps) {
   const { event, coverNotes } = item;
   const hasDraft = useHasAnyDraft([coverNoteDraftScope(event.id)]);
   const [editing, setEditing] = useState<"not yet" | "now" | "done">("not yet");

@@ -109,12 +109,12 @@ function NewLabelField({
 }: Pick<LabelEditorProps, "item" | "repoCoords"> & { onClose: () => void }) {
   const field = useRef<HTMLInputElement>(null);
   const [text, setText] = useState("");
-  const { busy, run } = useAction();
+  const { busy, run } = useAction(add);
   useEffect(() => {
     if (!busy) field.current?.focus(); // when it opens, and for the next label
   }, [busy]);
 
-  function add() {
+  async function add() {
     const label = normaliseLabel(text);
     if (label === "") return;
     if (item.labels.includes(label)) {
@@ -125,15 +125,14 @@ function NewLabelField({
       });
       return;
     }
-    run("Failed to add label", async () => {
-      await actionRunner.run(addLabelsAction, item, [label], repoCoords);
-      setText("");
-    });
+    await actionRunner.run(addLabelsAction, item, [label], repoCoords);
+    setText("");
   }
+  const submit = () => void run("Failed to add label");
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;
-    if (event.key === "Enter") add();
+    if (event.key === "Enter") submit();
     if (event.key === "Escape") onClose();
   }
 
@@ -156,7 +155,7 @@ function NewLabelField({
         title="Add label"
         busy={busy}
         disabled={text.trim() === ""}
-        onClick={add}
+        onClick={submit}
       >
         <Plus aria-hidden />
       </Button>

@@ -1,6 +1,7 @@
 import { LoaderCircle, SearchX } from "lucide-react";
 import type { ReactNode } from "react";
 import { Link, Navigate, useLocation } from "react-router";
+import { BegunTexts } from "@/conversation/drafts/begun-texts";
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import { isHex64 } from "@/lib/identifier-patterns";
 import { matchesEventReference } from "@/links/event-reference";
@@ -41,13 +42,16 @@ export function MissingItem(props: MissingItemProps) {
   if (isHeld) return <HeldItem {...words} />;
   if (search && isLate && !search.found) {
     return (
-      <EventNotFoundPanel
-        search={search}
-        eventId={itemId}
-        {...words}
-        {...(searchMore && search.settled && { onSearchMore: searchMore })}
-        searchMoreActive={!searchMore && !isPrivate}
-      />
+      <>
+        <EventNotFoundPanel
+          search={search}
+          eventId={itemId}
+          {...words}
+          {...(searchMore && search.settled && { onSearchMore: searchMore })}
+          searchMoreActive={!searchMore && !isPrivate}
+        />
+        <BegunTexts itemId={itemId} />
+      </>
     );
   }
   return <Fetching {...words} />;

@@ -34,29 +34,27 @@ interface RemoveLabelDialogProps {
 
 /** Asks before a label is taken back. Only whole events can be deleted: labels given together are given again. */
 export function RemoveLabelDialog({ item, repoCoords, removal, onChange }: RemoveLabelDialogProps) {
-  const { busy, run } = useAction();
+  const removing = useAction(
+    ({ origin }: LabelRemoval) => actionRunner.run(deleteEventsAction, [origin.event], repoCoords),
+    { recovery: { label: "Review removal", action: onChange } },
+  );
+  const restoring = useAction(
+    (labels: readonly string[]) => actionRunner.run(addLabelsAction, item, labels, repoCoords),
+    { recovery: { label: "Retry remaining labels" } },
+  );
   if (!removal) return null;
   const { label, origin } = removal;
   const others = origin.eventLabels.filter((other) => other !== label);
+  const busy = removing.busy || restoring.busy;
 
-  const removeEvent = (failureTitle: string) =>
-    run(failureTitle, () => actionRunner.run(deleteEventsAction, [origin.event], repoCoords), {
-      label: "Review removal",
-      action: () => onChange(removal),
-    });
-  async function removeOnly() {
-    if (await removeEvent("Failed to remove label")) {
-      const restore = () => actionRunner.run(addLabelsAction, item, others, repoCoords);
-      if (others.length > 0)
-        await run("Label removed, but remaining labels were not restored", restore, {
-          label: "Retry remaining labels",
-          action: restore,
-        });
-    }
+  async function removeOnly(removal: LabelRemoval) {
+    const isRemoved = await removing.run("Failed to remove label", removal);
+    if (isRemoved && others.length > 0)
+      await restoring.run("Label removed, but remaining labels were not restored", others);
     onChange(undefined);
   }
-  async function removeAll() {
-    await removeEvent("Failed to remove labels");
+  async function removeAll(removal: LabelRemoval) {
+    await removing.run("Failed to remove labels", removal);
     onChange(undefined);
   }
 
@@ -90,15 +88,20 @@ export function RemoveLabelDialog({ item, repoCoords, removal, onChange }: Remov
         <AlertDialogFooter>
           <AlertDialogCancel disabled={busy}>Cancel</AlertDialogCancel>
           {others.length === 0 ? (
-            <Button busy={busy} onClick={removeOnly}>
+            <Button busy={busy} onClick={() => void removeOnly(removal)}>
               {busy ? "Removing…" : "Remove label"}
             </Button>
           ) : (
             <>
-              <Button variant="outline" className="min-w-0 shrink" busy={busy} onClick={removeOnly}>
+              <Button
+                variant="outline"
+                className="min-w-0 shrink"
+                busy={busy}
+                onClick={() => void removeOnly(removal)}
+              >
                 <Name>{`Remove only “${label}”`}</Name>
               </Button>
-              <Button variant="destructive" busy={busy} onClick={removeAll}>
+              <Button variant="destructive" busy={busy} onClick={() => void removeAll(removal)}>
                 Remove all labels
               </Button>
             </>

@@ -41,7 +41,10 @@ export function ItemStatusDropdown({
   className,
 }: StatusDropdownProps) {
   const { status } = item;
-  const { busy, run } = useAction();
+  const { busy, run } = useAction(async (chosen: StatusName) => {
+    await actionRunner.run(setItemStatusAction, item, repoCoords, chosen);
+    toast({ title: "Status updated", description: `Status changed to "${chosen}".` });
+  });
   // Changed by somebody else, it closes: nobody shall press a choice that has just moved to another place.
   const [openFor, setOpenFor] = useState<ItemStatus>();
   const choices = options.filter(({ value }) => value !== status);
@@ -50,10 +53,7 @@ export function ItemStatusDropdown({
 
   function choose(chosen: StatusName) {
     setOpenFor(undefined); // the menu, which is closed while busy, doesn't say so any more
-    run("Failed to update status", async () => {
-      await actionRunner.run(setItemStatusAction, item, repoCoords, chosen);
-      toast({ title: "Status updated", description: `Status changed to "${chosen}".` });
-    });
+    void run("Failed to update status", chosen);
   }
   const { icon: Icon, label, badge } = itemStatusStyle(status, variant);
   return (

@@ -56,11 +56,10 @@ function TitleField({
   const field = useRef<HTMLInputElement>(null);
   const [text, setText] = useState(currentSubject);
   const [replacedSubject] = useState(currentSubject);
-  const { busy, run } = useAction();
   useEffect(() => field.current?.select(), []);
 
   async function save() {
-    const subject = (field.current?.value ?? text).trim(); // as it reads now, also when it is tried again
+    const subject = text.trim();
     if (subject === "") {
       toast({
         title: "Title required",
@@ -75,7 +74,8 @@ function TitleField({
     }
     onClose();
   }
-  const submit = () => run("Failed to rename issue", save);
+  const { busy, run } = useAction(save);
+  const submit = () => void run("Failed to rename issue");
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing || busy) return;

@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
+import { useAnswersToDeleted } from "@/conversation/drafts/answers-to-deleted";
 import { roleHistoryKey } from "@/events/authority/role-history";
 import { judgeOf } from "@/events/authority/who-may-change-items";
 import type { RepoCoordinate } from "@/events/coordinates";
@@ -29,6 +30,7 @@ interface ItemPage {
 export function useItemPage(item: ItemDetail): ItemPage {
   const { event } = item;
   const { repo, itemRelays } = useRepoContext();
+  useAnswersToDeleted(event.id);
   const visitor = useActivePubkey();
   const isForeign = isElsewhere(item, repo);
   useItemEssentials(isForeign && !itemRelays.isPrivate ? event : undefined);

@@ -1,5 +1,5 @@
 import { Lock, Plus, X } from "lucide-react";
-import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
+import { type KeyboardEvent, type Ref, useEffect, useId, useImperativeHandle, useRef, useState } from "react";
 import { normalizeHashtag } from "@/events/discussion/content-tags";
 import { isSingleWordLabel } from "@/events/items/label-words";
 import { Button } from "@/ui/controls/button";
@@ -7,7 +7,13 @@ import { Input } from "@/ui/controls/input";
 import { Label } from "@/ui/controls/label";
 import { LabelBadge } from "@/ui/label-badge";
 
+export interface IssueLabelsHandle {
+  /** Adds what stands in the field. If that can't be a label, people are told why, and it returns false. */
+  addTyped: () => boolean;
+}
+
 interface IssueLabelsFieldProps {
+  ref: Ref<IssueLabelsHandle>;
   /** Those that stand as hashtags in the description. */
   hashtags: readonly string[];
   labels: readonly string[];
@@ -17,7 +23,7 @@ interface IssueLabelsFieldProps {
 
 const NOTE_SHOWN_MS = 3500;
 
-export function IssueLabelsField({ hashtags, labels, onChange, disabled }: IssueLabelsFieldProps) {
+export function IssueLabelsField({ ref, hashtags, labels, onChange, disabled }: IssueLabelsFieldProps) {
   const id = useId();
   const [text, setText] = useState("");
   const [isInvalid, setInvalid] = useState(false);
@@ -31,11 +37,17 @@ export function IssueLabelsField({ hashtags, labels, onChange, disabled }: Issue
 
   const add = () => {
     const typed = text.trim();
-    if (typed !== "" && !isSingleWordLabel(typed)) return setInvalid(true);
+    if (typed !== "" && !isSingleWordLabel(typed)) {
+      setInvalid(true);
+      input.current?.focus();
+      return false;
+    }
     const label = normalizeHashtag(typed);
     if (label !== "" && !labels.includes(label) && !hashtags.includes(label)) onChange([...labels, label]);
     setText("");
+    return true;
   };
+  useImperativeHandle(ref, () => ({ addTyped: add }));
   const addOnKey = (event: KeyboardEvent) => {
     if ((event.key !== "Enter" && event.key !== ",") || event.nativeEvent.isComposing) return;
     event.preventDefault();

@@ -3,9 +3,10 @@ import { useId, useRef, useState } from "react";
 import { createIssueAction } from "@/conversation/actions/item-actions";
 import { type ComposerMode, ComposerModeTabs } from "@/conversation/composer/composer-mode-tabs";
 import { MarkdownComposer, type MarkdownComposerHandle } from "@/conversation/composer/markdown-composer";
+import { textToSend } from "@/conversation/composer/text-to-send";
 import { useSending } from "@/conversation/composer/use-sending";
 import { DraftSaveWarning } from "@/conversation/drafts/draft-save-warning";
-import { clearDraft, type DraftRecord, readDraftEntry } from "@/conversation/drafts/draft-store";
+import { clearDraft } from "@/conversation/drafts/draft-store";
 import { useDraft } from "@/conversation/drafts/use-draft";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { imetaTagsForContent, referenceTagsFromContent } from "@/events/discussion/content-tags";
@@ -19,7 +20,7 @@ import { Input } from "@/ui/controls/input";
 import { Label } from "@/ui/controls/label";
 import { toast } from "@/ui/feedback/toast-store";
 import { useAction } from "@/ui/feedback/use-action";
-import { IssueLabelsField } from "./issue-labels-field";
+import { IssueLabelsField, type IssueLabelsHandle } from "./issue-labels-field";
 import { useHashtags } from "./use-hashtags";
 
 interface NewIssueFormProps {
@@ -29,21 +30,6 @@ interface NewIssueFormProps {
   onClose: () => void;
   /** A text was discarded, the form closed, and now it is wanted after all. */
   onUndoDiscard: () => void;
-}
-
-/** Files the issue that the draft describes; the draft goes once the issue is on its way. */
-async function submitIssue(
-  runner: ActionRunner,
-  repoCoords: readonly RepoCoordinate[],
-  draft: DraftRecord,
-): Promise<void> {
-  const body = draft.body.trim();
-  await runner.run(createIssueAction, repoCoords, draft.subject.trim(), body, {
-    labels: draft.labels,
-    contentTags: referenceTagsFromContent(body),
-    extraTags: imetaTagsForContent(draft.uploadedTagGroups, body),
-  });
-  clearDraft(draft);
 }
 
 export function NewIssueForm({
@@ -57,8 +43,8 @@ export function NewIssueForm({
   const id = useId();
   const pubkey = useActivePubkey();
   const { key, draft, update, clear, discard, hasDraft, saved } = useDraft(draftScope);
-  const { run } = useAction();
   const composer = useRef<MarkdownComposerHandle>(null);
+  const labelsField = useRef<IssueLabelsHandle>(null);
   const [mode, setMode] = useState<ComposerMode>("write");
   const [isUploading, setUploading] = useState(false);
   const [isAnonymous, setAnonymous] = useState(false);
@@ -66,22 +52,28 @@ export function NewIssueForm({
   const isBusy = isUploading || isSending;
   const hasSecret = containsSecretKey(draft.body) || containsSecretKey(draft.subject);
 
-  const submit = (runner: ActionRunner, sent: DraftRecord) =>
-    run("Failed to create issue", () =>
-      sendOnce(async () => {
-        await submitIssue(runner, repoCoords, sent);
-        toast({ title: "Issue created", description: sent.subject.trim() });
-        onClose();
-      }),
-    );
+  const lacksLabel = () => labelsField.current?.addTyped() === false;
+  const { run } = useAction(async (runner: ActionRunner) => {
+    if (lacksLabel()) return;
+    await sendOnce(async (sent) => {
+      const subject = textToSend(sent.subject);
+      const body = sent.body.trim() && textToSend(sent.body);
+      await runner.run(createIssueAction, repoCoords, subject, body, {
+        labels: sent.labels,
+        contentTags: referenceTagsFromContent(body),
+        extraTags: imetaTagsForContent(sent.uploadedTagGroups, body),
+      });
+      clearDraft(sent);
+      toast({ title: "Issue created", description: subject });
+      onClose();
+    });
+  });
+  const submit = (runner: ActionRunner) => void run("Failed to create issue", runner);
   const send = () => {
-    const { draft: written } = readDraftEntry(key); // a label may have come with the same key press
-    if (isBusy || hasSecret || written.subject.trim() === "") return;
-    if (pubkey !== undefined || isAnonymous) {
-      void submit(pubkey === undefined ? createAnonymousActionHub() : actionRunner, written);
-      return;
-    }
-    signInToSend(() => void submit(actionRunner, written));
+    if (isBusy || hasSecret || draft.subject.trim() === "") return;
+    if (pubkey !== undefined) submit(actionRunner);
+    else if (isAnonymous) submit(createAnonymousActionHub());
+    else if (!lacksLabel()) signInToSend(() => submit(actionRunner));
   };
   return (
     <form
@@ -149,6 +141,7 @@ export function NewIssueForm({
         </div>
       </div>
       <IssueLabelsField
+        ref={labelsField}
         hashtags={hashtags}
         labels={draft.labels}
         onChange={(labels) => update("labels", labels)}

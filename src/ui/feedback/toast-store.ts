@@ -50,6 +50,11 @@ export function toast(fields: ToastFields) {
   return { id, dismiss, update: (changed: ToastFields) => change(changed) };
 }
 
+/** For pleasant news that show on the page as well: a warning that still stands there matters more. */
+export function toastUnlessWarned(fields: ToastFields): void {
+  if (!shown?.open || shown.variant !== "destructive") toast(fields);
+}
+
 function subscribe(listener: () => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);

@@ -1,42 +1,62 @@
-import { useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { messageOf } from "@/lib/error-message";
-import { type RecoveryToastFields, useRecoveryToast } from "./use-recovery-toast";
+import { useRecoveryToast } from "./use-recovery-toast";
 
-/** Does it, and says whether it worked. A failure is shown with another way to mend it, or else by doing the same again. */
-export type RunAction = (
-  failureTitle: string,
-  action: () => Promise<void>,
-  recovery?: RecoveryToastFields["recovery"],
-) => Promise<boolean>;
+interface ActionOptions<Choice extends unknown[]> {
+  /** Shown for errors that say nothing of themselves. */
+  unexplained?: string;
+  /** What the button on the notice of a failure reads, and does if it isn't the same again. */
+  recovery?: { label: string; action?: (...choice: Choice) => unknown };
+}
 
-/** Runs what a control does. `unexplained` is shown for errors that say nothing of themselves. */
-export function useAction(unexplained?: string): { busy: boolean; run: RunAction } {
+interface RunningAction<Choice extends unknown[]> {
+  busy: boolean;
+  /** Does it, and says whether it worked. A failure is shown under this title. */
+  run: (failureTitle: string, ...choice: Choice) => Promise<boolean>;
+}
+
+/**
+ * What a control does. Who tries again after a failure means what the page says by then: `action` is always the one of
+ * the last picture, with the fields as they read now. Only what the press itself chose stays, and is given to it.
+ */
+export function useAction<Choice extends unknown[]>(
+  action: (...choice: Choice) => Promise<void>,
+  { unexplained, recovery }: ActionOptions<Choice> = {},
+): RunningAction<Choice> {
   const { toast } = useRecoveryToast();
   const [busy, setBusy] = useState(false);
+  const latest = useRef(action);
+  useLayoutEffect(() => {
+    latest.current = action;
+  });
+  /** Takes away the notice of the last failure, and with it the offer to do that again. */
+  const forgetFailure = useRef(() => {});
 
-  async function attempt(action: () => Promise<void>): Promise<void> {
+  async function attempt(...choice: Choice): Promise<void> {
     setBusy(true);
     try {
-      await action();
+      await latest.current(...choice);
     } finally {
       setBusy(false);
     }
   }
 
-  const run: RunAction = async (failureTitle, action, recovery = { action: () => attempt(action) }) => {
+  async function run(failureTitle: string, ...choice: Choice): Promise<boolean> {
+    forgetFailure.current();
     try {
-      await attempt(action);
+      await attempt(...choice);
       return true;
     } catch (error) {
-      toast({
+      const { dismiss } = toast({
         title: failureTitle,
         description: messageOf(error, unexplained ?? failureTitle),
         variant: "destructive",
-        recovery,
+        recovery: { label: recovery?.label, action: () => (recovery?.action ?? attempt)(...choice) },
       });
+      forgetFailure.current = dismiss;
       return false;
     }
-  };
+  }
 
   return { busy, run };
 }

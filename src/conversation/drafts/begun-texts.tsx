@@ -1,0 +1,36 @@
+import { Check, Copy } from "lucide-react";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { unique } from "@/lib/sets";
+import { Button } from "@/ui/controls/button";
+import { Textarea } from "@/ui/controls/textarea";
+import { useCopyValue } from "@/ui/copy-field";
+import { draftsAbout } from "./draft-store";
+
+/** For the place of an item that is gone: what its reader had begun to write there, to take it elsewhere. */
+export function BegunTexts({ itemId }: { itemId: string }) {
+  const drafts = draftsAbout(useActivePubkey(), itemId);
+  if (drafts.length === 0) return null;
+  return (
+    <section
+      aria-label="What you had begun to write"
+      className="mx-auto w-full max-w-2xl space-y-2 px-4 pb-10"
+    >
+      <h2 className="font-semibold">What you had begun to write</h2>
+      {unique(drafts.map(({ body }) => body)).map((text) => (
+        <BegunText key={text} text={text} />
+      ))}
+    </section>
+  );
+}
+
+function BegunText({ text }: { text: string }) {
+  const { copied, copy } = useCopyValue(text);
+  return (
+    <div className="flex items-start gap-2">
+      <Textarea readOnly aria-label="Unsent text" value={text} className="field-sizing-content max-h-96" />
+      <Button variant="outline" size="icon" title="Copy text" aria-label="Copy text" onClick={copy}>
+        {copied ? <Check className="text-open" aria-hidden /> : <Copy aria-hidden />}
+      </Button>
+    </div>
+  );
+}
