@@ -89,15 +89,6 @@ function AccountMenuItem({ account, onSelect }: AccountItemProps) {
   );
 }
 
-function SavedAccountItem({ account, onSelect }: AccountItemProps) {
-  return (
-    <DropdownMenuItem onSelect={onSelect}>
-      <AccountAvatar pubkey={account.pubkey} />
-      <AccountName pubkey={account.pubkey} />
-    </DropdownMenuItem>
-  );
-}
-
 const logOutDialog = new LazyPart(
   async () => (await import("./log-out-dialog")).LogOutDialog,
   (recovery, { onClose }) => <MissingDialog recovery={recovery} onClose={onClose} />,
@@ -199,7 +190,7 @@ function SavedAccountsMenu({
       <DropdownMenuContent align="end" className="w-56">
         <DropdownMenuLabel>Saved accounts</DropdownMenuLabel>
         {saved.map((account) => (
-          <SavedAccountItem key={account.id} account={account} onSelect={() => accounts.setActive(account)} />
+          <AccountMenuItem key={account.id} account={account} onSelect={() => accounts.setActive(account)} />
         ))}
         <DropdownMenuSeparator />
         <DropdownMenuItem onSelect={onAddAccountClick}>
