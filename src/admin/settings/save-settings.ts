@@ -2,6 +2,7 @@ import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import { pendingChangeOf, pendingChanges } from "@/admin/membership/pending-changes";
 import type { RosterChange } from "@/admin/membership/roster-role-tags";
+import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { sameTexts, timeToSpeak } from "@/events/authority/speaking-announcement";
 import { repoCoordinate } from "@/events/coordinates";
@@ -9,13 +10,15 @@ import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
 import { RepositoryStateFactory } from "@/events/repository/state-event";
 import { type Action, actionRunner } from "@/identity/accounts/action-runner";
+import { messageOf } from "@/lib/error-message";
 import { replacementTime } from "@/lib/newest-first";
 import { currentReplaceableEvent, currentRepositoryTexts } from "@/nostr/loaders/current-replaceable";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import { replaceEvent } from "@/nostr/read-before-write/replace-event";
-import type {
-  CheckedReplaceables,
-  ReplaceableWriteRequest,
+import {
+  type CheckedReplaceables,
+  type ReplaceableWriteRequest,
+  UnreadRelaysError,
 } from "@/repo/write-preflight/repository-preflight";
 
 /** What a maintainer changed on the settings page, and from which versions. */
@@ -40,6 +43,18 @@ interface SettingsPage {
   ) => Promise<CheckedReplaceables>;
 }
 
+/** A signer says only that it was refused, not what: both may ask for it, one after the other. */
+async function namingWhatFailed(what: string, save: Promise<unknown>): Promise<void> {
+  try {
+    await save;
+  } catch (failure) {
+    const isExplained =
+      failure instanceof RepositoryMembershipMutationRefusal || failure instanceof UnreadRelaysError;
+    if (isExplained) throw failure;
+    throw new Error(`${what} not saved: ${messageOf(failure, "please try again.")}`, { cause: failure });
+  }
+}
+
 /** Publishes a new announcement, a new default branch, or both. All checks come before the first of them. */
 export async function saveRepositorySettings(
   { repo, pubkey, membership, execute }: SettingsPage,
@@ -61,9 +76,10 @@ export async function saveRepositorySettings(
 
   if (roster) {
     const options = { expectedAnnouncementId: announcementId, announcementFields: fields };
-    await membership.mutate({ type: "update-roster", ...roster }, options);
+    const change = membership.mutate({ type: "update-roster", ...roster }, options);
+    await namingWhatFailed("The settings were", change);
   } else if (fields) {
-    await actionRunner.run(replaceAction, repo, announcement, REPO_ANNOUNCEMENT_KIND, async () => {
+    const change = actionRunner.run(replaceAction, repo, announcement, REPO_ANNOUNCEMENT_KIND, async () => {
       const address = repoCoordinate(pubkey, repo.identifier);
       const pending = pendingChangeOf(pendingChanges.value, address);
       const onItsWay = pending?.isMistaken ? undefined : pending?.announcement;
@@ -73,6 +89,7 @@ export async function saveRepositorySettings(
         ...(onItsWay ? withRolesOf(onItsWay, fields) : fields),
       };
     });
+    await namingWhatFailed("The settings were", change);
   }
   if (branch === undefined || !state) return;
   // Whoever removed the last one to sign the branches has signed the same ones anew.
@@ -84,9 +101,10 @@ export async function saveRepositorySettings(
   );
   const isRepeated = current?.pubkey === pubkey && String(current.tags) === String(state.tags);
   const latest = roster && isRepeated ? current : state;
-  await actionRunner.run(replaceAction, repo, latest, REPO_STATE_KIND, () =>
+  const change = actionRunner.run(replaceAction, repo, latest, REPO_STATE_KIND, () =>
     RepositoryStateFactory.switchHead(latest, branch),
   );
+  await namingWhatFailed("The default branch was", change);
 }
 
 /** Whom somebody has just invited stays invited, though no relay has given the invitation back yet. */
