@@ -44,6 +44,9 @@ it.each<[string, NostrEvent[], ranAt: number, isCovered: boolean, isRequested: b
   ];
   const [run] = buildCiRuns([sampleEvent({ kind: 9842, pubkey: C, tags })], [], []);
   const request = run && maintainerRequestBehind(run, repo, { requests: new Map(), serviceControls });
+  const writtenSince = { requests: new Map(), serviceControls, beginningOf: () => LEFT + 50_000 };
+  const ofNewCommit = run && maintainerRequestBehind(run, repo, writtenSince);
+  expect(ofNewCommit !== undefined).toBe(isRequested); // whatever date a former maintainer puts on it
   expect([request !== undefined, currentlyRequestedCoordinatorPubkeys.has(C)]).toEqual([
     isCovered,
     isRequested,

@@ -75,6 +75,8 @@ export interface RequestSources {
   readonly requests: MaintainerRequests;
   /** What maintainers asked of coordinators at any time. */
   readonly serviceControls: readonly CiServiceControl[];
+  /** When there was something to run, as far as that is known: no run is older, whatever it says. */
+  readonly beginningOf?: (run: CiRunGroup) => number;
 }
 
 export interface MaintainerRequest {
@@ -87,20 +89,24 @@ export interface MaintainerRequest {
 export function maintainerRequestBehind(
   run: CiRunGroup,
   repo: Authority,
-  { requests, serviceControls }: RequestSources,
+  { requests, serviceControls, beginningOf = () => 0 }: RequestSources,
 ): MaintainerRequest | undefined {
   if (!isRunFor(run, repo)) return undefined;
+  const beginning = beginningOf(run);
   const named = namedRequest(run, (id) => {
     const event = requests.get(id);
     return event && isMaintainerRequest(event, repo) ? event : undefined;
   });
-  if (isOrdered(run)) return named;
+  if (isOrdered(run)) {
+    const isTheirs = named && hadSay(repo, named.event.pubkey, Math.max(named.event.created_at, beginning));
+    return isTheirs ? named : undefined;
+  }
   const start = startOf(run) ?? (named && run.createdAt);
   const controls = [
     ...serviceControls.filter(({ coordinatorPubkey }) => coordinatorPubkey === run.pubkey),
     ...readServiceControls(named ? [named.event] : []),
   ];
-  const isCovered = start !== undefined && wasServiceRequested(controls, repo, start);
+  const isCovered = start !== undefined && wasServiceRequested(controls, repo, Math.max(start, beginning));
   return isCovered ? { source: "service", ...named } : undefined;
 }
 

@@ -9,6 +9,7 @@ import {
 import { buildCoordinatorRelationships, type CoordinatorRelationships } from "./coordinator-relationships";
 import { type RunsTrust, requestsBehindRuns, runsTrustOf } from "./runs-trust";
 import type { CiTrustResolutionSet } from "./trust-classification";
+import { useBeginnings } from "./use-beginnings";
 import { useCiIdentityTrust } from "./use-ci-identity-trust";
 import { useMaintainerRequests } from "./use-maintainer-requests";
 
@@ -30,10 +31,12 @@ export function useRepositoryCiTrust(
 ): RepositoryCiTrust {
   const coordinatorState = useRepositoryCoordinatorState(repo);
   const { requests, settled: hasFoundRequests } = useMaintainerRequests(repo, runs);
+  const beginningOf = useBeginnings(repo, runs);
   const serviceControls = coordinatorState?.serviceControls;
   const requestBehind = useMemo(
-    () => requestsBehindRuns(repo ?? NOBODY, { requests, serviceControls: serviceControls ?? [] }),
-    [repo, requests, serviceControls],
+    () =>
+      requestsBehindRuns(repo ?? NOBODY, { requests, serviceControls: serviceControls ?? [], beginningOf }),
+    [repo, requests, serviceControls, beginningOf],
   );
   const found = useMemo(
     () =>
