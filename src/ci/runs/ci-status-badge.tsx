@@ -78,7 +78,7 @@ export function CiStatusBadge({
         {others.length > 0 && (
           <p className="text-xs text-muted">
             Not counted: {summarizeJobStatuses(others)}, reported by{" "}
-            <ActorList pubkeys={unique(others.map(({ pubkey }) => pubkey))} />.
+            <ActorList pubkeys={unique(others.map(({ pubkey }) => pubkey))} />
           </p>
         )}
         {trust && (
