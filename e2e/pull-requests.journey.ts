@@ -268,7 +268,7 @@ export const journeys: Journeys = {
     await page.getByRole("link", { name: "Add a frog" }).click();
     await page.getByText("Waiting for stack parent").waitFor();
     relay.publish(ada.sign({ kind: 1632, tags: [["e", middle.pr.id, "", "root"]] }));
-    await page.getByText("This also merges the commits of a closed PR: “Fill it”.").waitFor();
+    await page.getByText("This also merges the commits of another PR: “Fill it” (closed).").waitFor();
     await parts.getByRole("link", { name: "Commits" }).getByText("2").waitFor();
     await merge.waitFor();
     await expectAccessible(page);

@@ -20,9 +20,9 @@ import type { TargetBranchInfo } from "../model/use-target-branch";
 import { ApplyToTipButton, BlockedMergeButton, MarkMergedButton, MergeButton } from "./merge-buttons";
 import {
   ApplyOnlyNotice,
-  ClosedBelowNotice,
   ConflictList,
   DetectedMergeNotice,
+  EndedBelowNotice,
   FailureBox,
   LocalMergeBox,
   LostCommitNotice,
@@ -70,7 +70,7 @@ export function BrowserMergePanel({
   const { repoState } = useRepoState();
   const isPoolBusy = usePoolStatePart(git, ({ loading, pulling }) => loading || pulling);
   const { targetBranchName: branch = "main", targetIsDefaultBranch, unmovedBranch } = target;
-  const { openStackParent, closedBelow } = mergeBase;
+  const { openStackParent, endedBelow } = mergeBase;
   const kind = pr.itemType === "pr" ? "PR" : "patch";
 
   const operations = useMergeOperations(
@@ -101,7 +101,7 @@ export function BrowserMergePanel({
   const status = mergePanelStatus(facts);
   const controls = mergePanelControls(facts);
   const mismatch = "mergeBaseMismatch" in mergeability ? mergeability.mergeBaseMismatch : undefined;
-  const mergedStackParent = useMergedStackParent(mismatch, pr);
+  const mergedStackParent = useMergedStackParent(mismatch?.computed, pr);
 
   const unsigned = useUnsignedCommits(git, branch, unmovedBranch);
   const substitute = usePoolStatePart(git, ({ authoritativeRefs }) => {
@@ -110,7 +110,7 @@ export function BrowserMergePanel({
   });
   const movesBranch = controls.includes("merge") || controls.includes("apply-to-tip");
 
-  const unseen = { signsOthers: unsigned !== undefined, isNewVersion, closedBelow };
+  const unseen = { signsOthers: unsigned !== undefined, isNewVersion, endedBelow };
 
   const copy = useCopyWithRecovery();
   const localCommand = `tavrel merge ${pr.id.slice(0, 8)} && git push`;
@@ -209,10 +209,10 @@ export function BrowserMergePanel({
           </div>
         )}
       </div>
-      {isIdle && !detected && !openStackParent && closedBelow.length > 0 && (
-        <ClosedBelowNotice closed={closedBelow} />
+      {isIdle && !detected && !openStackParent && endedBelow.length > 0 && (
+        <EndedBelowNotice ended={endedBelow} />
       )}
-      {isIdle && !detected && mismatch && openStackParent !== undefined && closedBelow.length === 0 && (
+      {isIdle && !detected && mismatch && openStackParent !== undefined && endedBelow.length === 0 && (
         <MergeBaseNotice
           mismatch={mismatch}
           openStackParent={openStackParent}

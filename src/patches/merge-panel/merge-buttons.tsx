@@ -1,6 +1,5 @@
 import { GitMerge } from "lucide-react";
 import type { ReactNode } from "react";
-import type { StackItem } from "@/events/threads/pull-request-stacks";
 import {
   AlertDialog,
   AlertDialogAction,
@@ -14,7 +13,8 @@ import {
 } from "@/ui/controls/alert-dialog";
 import { Button } from "@/ui/controls/button";
 import type { FoundMergeCommit } from "../merge/find-merge-commit";
-import { ClosedBelowText, MergeCommitLine } from "./merge-notices";
+import type { EndedPullRequest } from "../model/pull-requests-below";
+import { EndedBelowText, MergeCommitLine } from "./merge-notices";
 import { Code, countCommits, type MergedKind } from "./merge-status";
 
 interface MergeButtonProps {
@@ -29,8 +29,8 @@ interface UnseenCommits {
   signsOthers: boolean;
   /** A newer version has come while the page was read. */
   isNewVersion: boolean;
-  /** Pull requests that were closed, and whose commits come along. */
-  closedBelow: readonly StackItem[];
+  /** Pull requests that are no longer open, and whose commits come along. */
+  endedBelow: readonly EndedPullRequest[];
 }
 
 interface MoveButtonProps extends MergeButtonProps {
@@ -40,7 +40,7 @@ interface MoveButtonProps extends MergeButtonProps {
 function UnseenWarnings({
   signsOthers,
   isNewVersion,
-  closedBelow,
+  endedBelow,
   branch,
 }: UnseenCommits & { branch: string }) {
   return (
@@ -50,9 +50,9 @@ function UnseenWarnings({
           New commits came while you were reading. This includes them: look at them first.
         </p>
       )}
-      {closedBelow.length > 0 && (
+      {endedBelow.length > 0 && (
         <p className="text-warning">
-          <ClosedBelowText closed={closedBelow} />
+          <EndedBelowText ended={endedBelow} />
         </p>
       )}
       {signsOthers && (

@@ -14,6 +14,7 @@ import { nameText } from "@/ui/name";
 import type { FoundMergeCommit, MergeCommitSearch } from "../merge/find-merge-commit";
 import { MERGE_SCAN_LOOKBACK_STEP } from "../merge/find-merge-commit";
 import type { MergeBaseMismatch } from "../merge-analysis/mergeability";
+import type { EndedPullRequest } from "../model/pull-requests-below";
 import { Code, type MergedKind } from "./merge-status";
 import type { StatePublication } from "./state-relay-check";
 
@@ -93,23 +94,23 @@ export function MergeBaseNotice({
 }
 
 /** Nobody else lands these commits: they may never have been looked at, or were refused. */
-export function ClosedBelowNotice({ closed }: { closed: readonly StackItem[] }) {
+export function EndedBelowNotice({ ended }: { ended: readonly EndedPullRequest[] }) {
   return (
     <Notice look="warning">
       <p>
-        <ClosedBelowText closed={closed} />
+        <EndedBelowText ended={ended} />
       </p>
     </Notice>
   );
 }
 
-export function ClosedBelowText({ closed }: { closed: readonly StackItem[] }) {
+export function EndedBelowText({ ended }: { ended: readonly EndedPullRequest[] }) {
   return (
     <>
-      This also merges the commits of {closed.length === 1 ? "a closed PR" : "closed PRs"}:{" "}
-      {closed.map(({ rootId, subject }, i) => (
+      This also merges the commits of {ended.length === 1 ? "another PR" : "other PRs"}:{" "}
+      {ended.map(({ rootId, subject, status }, i) => (
         <Fragment key={rootId}>
-          {i > 0 && ", "}“{nameText(subject)}”
+          {i > 0 && ", "}“{nameText(subject)}” ({status === "closed" ? "closed" : "merged without them"})
         </Fragment>
       ))}
       .

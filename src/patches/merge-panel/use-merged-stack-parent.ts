@@ -6,17 +6,11 @@ import type { PatchPrSummary } from "@/events/threads/current-item-state";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
 import { eventStore } from "@/nostr/event-store";
 import { useRepoContext } from "@/repo/repo-context";
-import type { MergeBaseMismatch } from "../merge-analysis/mergeability";
 import { type NamedTips, useNamedTips } from "../model/use-named-tips";
 
-/** The merged pull request whose last commit this is, or once was; null when there is none, or several. */
-function findMergedPr(
-  commitId: string,
-  { tips, prs }: NamedTips,
-  { id }: { id: string },
-): PatchPrSummary | null {
-  const named = tips.filter((tip) => tip.commitId === commitId);
-  const found = new Set(named.flatMap(({ pr }) => prs.get(pr.id) ?? []));
+/** The merged pull request whose last commit was asked for; null when there is none, or several. */
+function findMergedPr({ tips, prs }: NamedTips, { id }: { id: string }): PatchPrSummary | null {
+  const found = new Set(tips.flatMap(({ pr }) => prs.get(pr.id) ?? []));
   const [parent, ...others] = [...found].filter((pr) => pr.id !== id && pr.status === "resolved");
   return parent && others.length === 0 ? parent : null;
 }
@@ -26,18 +20,12 @@ function findMergedPr(
  * merge base is no mistake. Null when there is none, undefined while loading.
  */
 export function useMergedStackParent(
-  mismatch: MergeBaseMismatch | undefined,
+  mergeBase: string | undefined,
   pr: { id: string; createdAt: number },
 ): StackItem | null | undefined {
   const { repo } = useRepoContext();
-  const { claimed, computed } = mismatch ?? {};
-  const named = useNamedTips(
-    useMemo(() => (claimed && computed ? [claimed, computed] : undefined), [claimed, computed]),
-  );
-  // It may have been merged in another form than it had then.
-  const parent = mismatch
-    ? named && (findMergedPr(mismatch.computed, named, pr) ?? findMergedPr(mismatch.claimed, named, pr))
-    : null;
+  const named = useNamedTips(useMemo(() => (mergeBase ? [mergeBase] : undefined), [mergeBase]));
+  const parent = mergeBase ? named && findMergedPr(named, pr) : null;
   const parentId = parent?.id;
   const statuses = use$(
     () =>

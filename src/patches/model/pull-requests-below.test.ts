@@ -24,16 +24,16 @@ async function look(claim: string | undefined, others: readonly Other[]): Promis
   const named = others.map(([name, pubkey, commit, status = "open"], at) => {
     const pr = name === "own" ? own : sampleEvent({ kind: PR_KIND, pubkey });
     const known = { id: pr.id, status, currentSubject: name, originalSubject: "" };
-    return { tip: { pr, commitId: sampleId(commit), at }, known };
+    return { tip: { pr, commitId: sampleId(commit), at: at * 3600 }, known };
   });
   const prs = new Map(named.map(({ known }) => [known.id, known]));
   const tips = named.map((one) => one.tip);
   const found = findPullRequestsBelow({ event: own, tip }, toLand, tips, prs, judge);
-  const closed = found.closed.map(({ subject }) => `${subject} closed, `).join("");
+  const ended = found.ended.map(({ subject, status }) => `${subject} ${status}, `).join("");
   const open = found.open ? `${found.open.subject} open, ` : "";
   const names = (ids: readonly string[]) => ids.map((id) => Buffer.from(id, "hex").toString().slice(0, 2));
   const commits = names(found.own.commits.map(({ hash }) => hash));
-  return `${closed}${open}${names(found.own.bases)}..${commits.sort()}`;
+  return `${ended}${open}${names(found.own.bases)}..${commits.sort()}`;
 }
 
 const ALONE = "m2..f1,f2,t1,t2,t3";
@@ -55,7 +55,12 @@ test.each<[string, string | undefined, Other[], string]>([
     ],
     ALONE,
   ],
-  ["a merged one of which older commits are left", "f2", [["below", colleague, "f2", "resolved"]], ALONE],
+  [
+    "one that is called merged, without these commits",
+    "f2",
+    [["below", colleague, "f2", "resolved"]],
+    `below resolved, ${ALONE}`,
+  ],
   ["a closed one", "f2", [["below", author, "f2", "closed"]], `below closed, ${ALONE}`],
   [
     "a closed one between it and an open one",

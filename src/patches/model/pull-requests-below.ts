@@ -4,6 +4,7 @@ import type { NamedTip, StackItem } from "@/events/threads/pull-request-stacks";
 import { commitDistances, type MergeBases } from "@/git/commit-graph";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { groupBy } from "@/lib/group-by";
+import { isDatedAhead } from "@/lib/newest-first";
 import type { PrItem } from "./pull-request-model";
 
 /** What a merge would bring to the target branch, as history tells. */
@@ -13,12 +14,17 @@ export interface CommitsToLand {
   readonly commits: readonly GitCommit[];
 }
 
+/** One that landed without these commits, if at all: its author may have called it merged. */
+export interface EndedPullRequest extends StackItem {
+  readonly status: "closed" | "resolved";
+}
+
 /** The other pull requests that one stands on: their commits would come along. */
 export interface PullRequestsBelow {
   /** The nearest that is open. It is reviewed by itself, and has to land first. */
   readonly open: StackItem | null;
-  /** Those above that one which were closed. */
-  readonly closed: readonly StackItem[];
+  /** Those above that one which are no longer open. */
+  readonly ended: readonly EndedPullRequest[];
   /** What is left to be reviewed with this one. */
   readonly own: CommitsToLand;
 }
@@ -36,8 +42,8 @@ type KnownPr = Pick<PatchPrSummary, "id" | "status" | "currentSubject" | "origin
 
 /**
  * Finds them by the commits that they end with, or once did. Anybody can open a pull request that names somebody else's
- * commit: only one of the author's own or of a maintainer has to land first, or one of whose commit the author says that
- * it isn't theirs. Of several that name the same commit, the first has proposed it.
+ * commit: only one of the author's own or of a maintainer has to land first, or the first that named a commit of which
+ * the author says that it isn't theirs.
  */
 export function findPullRequestsBelow(
   { event, tip }: Pick<PrItem, "event" | "tip">,
@@ -48,42 +54,46 @@ export function findPullRequestsBelow(
   judge: Judge,
 ): PullRequestsBelow {
   const byId = new Map(toLand.commits.map((commit) => [commit.hash, commit]));
-  const ancestorsOf = (id: string | undefined) =>
-    id && byId.has(id) ? commitDistances(id, byId) : undefined;
-  const ofOthers = ancestorsOf(tip.explicitMergeBase);
-  const ownTips = tips.filter(({ pr }) => pr.id === event.id);
-  const ownSince = new Map<string, number>();
-  for (const { commitId, at } of ownTips)
-    for (const id of ancestorsOf(commitId)?.keys() ?? []) if (!ownSince.has(id)) ownSince.set(id, at);
-  /** What was built on it, and taken into it since, would wait for it as well. */
-  const isBuiltOnIt = (id: string) => {
-    const ancestors = ancestorsOf(id);
-    return ownTips.some(({ commitId }) => commitId !== id && ancestors?.has(commitId));
-  };
+  const withAncestors = (id: string | undefined): ReadonlySet<string> =>
+    new Set(id && byId.has(id) ? commitDistances(id, byId).keys() : []);
 
-  const statusOf = ({ pr }: NamedTip) => prs.get(pr.id)?.status;
-  const isOpen = (named: NamedTip) => statusOf(named) === "open" || statusOf(named) === "draft";
-  const isEntitled = ({ pr }: NamedTip) => judge(pr, event);
-  const tipsAt = groupBy(
+  const ofOthers = withAncestors(tip.explicitMergeBase);
+  const versions = tips
+    .filter(({ pr }) => pr.id === event.id)
+    .map(({ commitId, at }) => ({ commitId, at, commits: withAncestors(commitId) }));
+  const others = groupBy(
     tips.filter(({ pr, commitId }) => pr.id !== event.id && commitId !== tip.commitId),
     ({ commitId }) => commitId,
   );
-  const closed = new Map<string, StackItem>();
-  for (const id of ancestorsOf(tip.commitId)?.keys() ?? []) {
-    const named = tipsAt.get(id) ?? [];
-    const [first] = ofOthers?.has(id) ? named : [];
-    const open =
-      named.find((other) => isOpen(other) && isEntitled(other)) ??
-      (first && isOpen(first) ? first : undefined);
-    if (open && !isBuiltOnIt(id))
-      return { open: itemOf(open), closed: [...closed.values()], own: commitsAbove(id, toLand) };
-    const before = named.find((other) => other === first || other.at < (ownSince.get(id) ?? 0));
-    if (before && statusOf(before) === "closed") closed.set(before.pr.id, itemOf(before));
-  }
-  return { open: null, closed: [...closed.values()], own: toLand };
 
-  function itemOf({ pr: { id } }: NamedTip): StackItem {
+  const isEntitled = ({ pr }: NamedTip) => judge(pr, event);
+  /** As far as clocks tell: they may be apart. */
+  const wasBefore = ({ commitId, at }: NamedTip) =>
+    !versions.some((own) => own.commits.has(commitId) && isDatedAhead({ created_at: at }, own.at));
+  /** What was built on it, and taken into it since, waits for it. */
+  const isBuiltOnIt = (id: string) => {
+    const ancestors = withAncestors(id);
+    return versions.some(({ commitId }) => commitId !== id && ancestors.has(commitId));
+  };
+  const statusOf = ({ pr }: NamedTip) => prs.get(pr.id)?.status;
+  const isOpen = (other: NamedTip) => statusOf(other) === "open" || statusOf(other) === "draft";
+  const itemOf = ({ pr: { id } }: NamedTip): StackItem => {
     const { currentSubject, originalSubject } = prs.get(id) ?? {};
     return { rootId: id, subject: currentSubject || originalSubject || "" };
+  };
+
+  const ended = new Map<string, EndedPullRequest>();
+  for (const id of withAncestors(tip.commitId)) {
+    const named = others.get(id) ?? [];
+    const mayHaveToLand = [...named.filter(isEntitled), ...(ofOthers.has(id) ? named.slice(0, 1) : [])];
+    const open = mayHaveToLand.find(isOpen);
+    if (open && !isBuiltOnIt(id))
+      return { open: itemOf(open), ended: [...ended.values()], own: commitsAbove(id, toLand) };
+    for (const other of named) {
+      const status = statusOf(other);
+      if ((status === "closed" || status === "resolved") && (isEntitled(other) || wasBefore(other)))
+        ended.set(other.pr.id, { ...itemOf(other), status });
+    }
   }
+  return { open: null, ended: [...ended.values()], own: toLand };
 }
