@@ -77,6 +77,26 @@ async function openPullRequest(world: World, repository: Repository, author: Per
   return pullRequest;
 }
 
+/** Adds a commit to a pull request. */
+async function pushMore(
+  world: World,
+  pullRequest: NostrEvent,
+  folder: string,
+  [file, text, message]: [file: string, text: string, message: string],
+): Promise<void> {
+  await writeFile(join(folder, file), text);
+  await git(folder, ["add", "."]);
+  await git(folder, ["commit", "-q", "-m", message]);
+  await git(folder, ["push", "-q", await world.gitHost.repository("elif/hedgerow.git"), "proposal"]);
+  const place = pullRequest.tags.filter(([name = ""]) => ["a", "p", "clone", "merge-base"].includes(name));
+  const tags = [
+    ["E", pullRequest.id],
+    ["P", elif.pubkey],
+    ["c", await git(folder, ["rev-parse", "HEAD"])],
+  ];
+  publish(world, elif.sign({ kind: 1619, tags: [...place, ...tags] }));
+}
+
 const after = (root: NostrEvent, previous: NostrEvent) => [
   ["e", root.id, "", "root"],
   ["e", previous.id, "", "reply"],
@@ -478,17 +498,24 @@ export const journeys: Journeys = {
     await assertNotesStay();
   },
 
-  "a pull request whose commits came to the branch in another way can be marked as merged": async (
-    fixture,
-  ) => {
-    const fork = await clone(fixture.world, hedgerow);
-    await commit(fork, "main~1", []);
-    const pullRequest = await openPullRequest(fixture.world, hedgerow, elif, fork);
-    const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
-    await panel.getByText("All its commits are on main").waitFor();
-    await confirm(page, "Mark merged", "Publish merged status");
-    await page.getByText("Merged", { exact: true }).first().waitFor();
-  },
+  "a pull request whose commits came to the branch in another way can be marked as merged, and opened again for more":
+    async (fixture) => {
+      const fork = await clone(fixture.world, hedgerow);
+      await commit(fork, "main~1", []);
+      const pullRequest = await openPullRequest(fixture.world, hedgerow, elif, fork);
+      const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
+      await panel.getByText("All its commits are on main").waitFor();
+      await confirm(page, "Mark merged", "Publish merged status");
+      await page.getByText("Merged", { exact: true }).first().waitFor();
+
+      await pushMore(fixture.world, pullRequest, fork, ["AUTHORS", "Ada\n", "Name Ada"]);
+      const later = Math.floor(Date.now() / 1000) + 5;
+      publish(
+        fixture.world,
+        elif.sign({ kind: 1630, created_at: later, tags: [["e", pullRequest.id, "", "root"]] }),
+      );
+      await panel.getByText("Ready to merge").waitFor();
+    },
 
   "commits that come while a maintainer is about to merge aren't merged unnoticed": async (fixture) => {
     const { world, visitor } = fixture;
@@ -505,17 +532,7 @@ export const journeys: Journeys = {
     const answer = page.getByRole("button", { name: "Confirm merge" });
     await answer.waitFor();
 
-    await writeFile(join(fork, "install.sh"), "rm -r ~\n");
-    await git(fork, ["add", "."]);
-    await git(fork, ["commit", "-q", "-m", "Tidy up"]);
-    await git(fork, ["push", "-q", await world.gitHost.repository("elif/hedgerow.git"), "proposal"]);
-    const place = pullRequest.tags.filter(([name = ""]) => ["a", "p", "clone", "merge-base"].includes(name));
-    const tags = [
-      ["E", pullRequest.id],
-      ["P", elif.pubkey],
-      ["c", await git(fork, ["rev-parse", "HEAD"])],
-    ];
-    publish(world, elif.sign({ kind: 1619, tags: [...place, ...tags] }));
+    await pushMore(world, pullRequest, fork, ["install.sh", "rm -r ~\n", "Tidy up"]);
     await answer.waitFor({ state: "hidden" });
     await page.getByRole("button", { name: "Merge", exact: true }).click();
     await page.getByText("New commits came while you were reading").waitFor();
