@@ -10,16 +10,11 @@ import {
   roleRecordTagStatus,
   roleTagFromDraft,
 } from "@/events/authority/role-record";
-import { sameTexts } from "@/events/authority/speaking-announcement";
-import { repoCoordinate } from "@/events/coordinates";
-import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
-import { actionRunner } from "@/identity/accounts/action-runner";
+import { openGitServers } from "@/git/access/open-git-servers";
+import { useSignerAccount } from "@/identity/accounts/use-signer-account";
 import { messageOf } from "@/lib/error-message";
 import { unixNow } from "@/lib/newest-first";
-import { eventStore } from "@/nostr/event-store";
-import { currentRepositoryTexts } from "@/nostr/loaders/current-replaceable";
-import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
 import { UnreadRelaysError } from "@/repo/write-preflight/repository-preflight";
 import { useRepositoryReplaceablePreflight } from "@/repo/write-preflight/use-repository-preflight";
@@ -27,8 +22,10 @@ import { Button } from "@/ui/controls/button";
 import { RetryButton } from "@/ui/feedback/retry-controls";
 import { recordsUnderLead } from "../membership/records-under-lead";
 import { LeadChoice } from "./lead-choice";
+import { publishRepair } from "./publish-repair";
 import { PublishRepairDialog } from "./publish-repair-dialog";
 import { type AdvancedRepairReplacement, buildAdvancedRepairAnnouncement } from "./repair-announcement";
+import { type RepairedBranches, readRepairedBranches } from "./repaired-branches";
 import { changesOf, ReplacementPreview, TagLines } from "./replacement-preview";
 import { RoleRecordRow } from "./role-record-row";
 
@@ -58,6 +55,7 @@ function previewOf(announcement: NostrEvent, tags: readonly string[][], repo: Re
 export function AdvancedRepairEditor({ resolved, announcement, onPublished }: AdvancedRepairEditorProps) {
   const { repo } = resolved;
   const { execute } = useRepositoryReplaceablePreflight(resolved);
+  const account = useSignerAccount();
   const [drafts, setDrafts] = useState(() => draftsOf(announcement));
   const nextKey = useRef(announcement.tags.length);
   /** How much has to be read before what the person is being asked to confirm. */
@@ -76,36 +74,20 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
   );
   const mayPublish = changes !== undefined && !isPublishing && shownDrafts === drafts;
 
-  const publish = async () => {
+  const publish = async (branches: RepairedBranches) => {
     setAskedNeeds(undefined);
     setIsPublishing(true);
     setProblem(undefined);
-    const request = {
-      kind: REPO_ANNOUNCEMENT_KIND,
-      actorPubkey: announcement.pubkey,
-      expectedEventId: announcement.id,
-      needs: askedNeeds,
-    };
     try {
-      await execute(request, ({ actorEvent }) => {
-        if (!actorEvent) throw new Error("Your repository announcement is no longer available.");
-        // Another maintainer may have changed them while relays were asked.
-        const findTexts = () => currentRepositoryTexts(repo.identifier, repo.confirmedMaintainers);
-        const current = { ...repo, ...findTexts() };
-        const roleTags = drafts.map(roleTagFromDraft);
-        const { template } = buildAdvancedRepairAnnouncement(actorEvent, roleTags, current);
-        return actionRunner.run(() => async ({ sign, publish: send }) => {
-          const signed = await sign(template);
-          const texts = findTexts();
-          if (
-            eventStore.versionToReplace(signed)?.id !== actorEvent.id ||
-            (texts && !sameTexts(texts, current))
-          )
-            throw new Error("The repository's announcement changed while this waited for your signature.");
-          const coordinate = repoCoordinate(repo.selectedMaintainer, repo.identifier);
-          await send(signed, publicationGroups(signed, [coordinate]));
-          onPublished(signed.id);
-        });
+      const roleTags = drafts.map(roleTagFromDraft);
+      await publishRepair({
+        repo,
+        announcement,
+        roleTags,
+        branches,
+        needs: askedNeeds,
+        execute,
+        onPublished,
       });
     } catch (failure) {
       setProblem({
@@ -115,6 +97,12 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
     } finally {
       setIsPublishing(false);
     }
+  };
+  const readBranches = async () => {
+    if ("refusal" in preview || !account) throw new Error("There is nothing to publish.");
+    return readRepairedBranches(repo, announcement, preview.simulated, (cloneUrls, signal) =>
+      openGitServers(cloneUrls, repo.isPrivate, account, signal),
+    );
   };
   const change = (key: number, changed: Partial<RoleRecordDraft>) =>
     setDrafts(drafts.map((draft) => (draft.key === key ? { ...draft, ...changed } : draft)));
@@ -212,6 +200,7 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
       <PublishRepairDialog
         identifier={repo.identifier}
         isOpen={askedNeeds !== undefined}
+        readBranches={readBranches}
         onCancel={() => setAskedNeeds(undefined)}
         onConfirm={publish}
       />

@@ -1,4 +1,6 @@
-import { useId, useState } from "react";
+import { useEffect, useId, useState } from "react";
+import { UserName } from "@/identity/people/user-link";
+import { messageOf } from "@/lib/error-message";
 import {
   AlertDialog,
   AlertDialogCancel,
@@ -10,28 +12,44 @@ import {
 } from "@/ui/controls/alert-dialog";
 import { Button } from "@/ui/controls/button";
 import { Checkbox } from "@/ui/controls/checkbox";
+import type { RepairedBranches } from "./repaired-branches";
 
 interface PublishRepairDialogProps {
   identifier: string;
   isOpen: boolean;
+  readBranches: () => Promise<RepairedBranches>;
   onCancel: () => void;
-  onConfirm: () => void;
+  onConfirm: (branches: RepairedBranches) => void;
 }
 
-export function PublishRepairDialog({ identifier, isOpen, onCancel, onConfirm }: PublishRepairDialogProps) {
+export function PublishRepairDialog({ isOpen, onCancel, ...confirmation }: PublishRepairDialogProps) {
   return (
     <AlertDialog open={isOpen} onOpenChange={onCancel}>
       <AlertDialogContent>
         {/* Made anew each time the dialog opens, so that the box isn't ticked. */}
-        <Confirmation identifier={identifier} onConfirm={onConfirm} />
+        <Confirmation {...confirmation} />
       </AlertDialogContent>
     </AlertDialog>
   );
 }
 
-function Confirmation({ identifier, onConfirm }: Pick<PublishRepairDialogProps, "identifier" | "onConfirm">) {
+type Branches = RepairedBranches | { readonly failure: string } | undefined;
+
+function Confirmation({
+  identifier,
+  readBranches,
+  onConfirm,
+}: Pick<PublishRepairDialogProps, "identifier" | "readBranches" | "onConfirm">) {
   const id = useId();
   const [isReviewed, setIsReviewed] = useState(false);
+  const [branches, setBranches] = useState<Branches>();
+  // What is published is what was read as the dialog opened, and is told here.
+  const [reading] = useState(readBranches);
+  useEffect(() => {
+    reading.then(setBranches, (error) => setBranches({ failure: messageOf(error, "No server answers.") }));
+  }, [reading]);
+  const known =
+    branches && !("failure" in branches) && branches.onlyThere.length === 0 ? branches : undefined;
   return (
     <>
       <AlertDialogHeader>
@@ -43,6 +61,9 @@ function Confirmation({ identifier, onConfirm }: Pick<PublishRepairDialogProps, 
           from your edited records.
         </AlertDialogDescription>
       </AlertDialogHeader>
+      <div role="status" className="space-y-2 text-sm wrap-anywhere">
+        {branches ? <BranchesAfterRepair branches={branches} /> : "Looking where the branches will stand…"}
+      </div>
       <div className="flex items-start gap-3 text-sm">
         <Checkbox
           id={id}
@@ -57,10 +78,60 @@ function Confirmation({ identifier, onConfirm }: Pick<PublishRepairDialogProps, 
       </div>
       <AlertDialogFooter>
         <AlertDialogCancel>Cancel</AlertDialogCancel>
-        <Button variant="destructive" disabled={!isReviewed} onClick={onConfirm}>
+        <Button
+          variant="destructive"
+          disabled={!isReviewed || !known}
+          onClick={() => known && onConfirm(known)}
+        >
           Publish replacement
         </Button>
       </AlertDialogFooter>
+    </>
+  );
+}
+
+function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) {
+  if ("failure" in branches)
+    return (
+      <p className="text-danger">
+        Nobody can tell where the branches will stand ({branches.failure}). Close this and try again in a
+        moment.
+      </p>
+    );
+  const { takeOver, fallBack, dropped, onlyThere, isUnread } = branches;
+  if (onlyThere.length > 0)
+    return (
+      <p className="text-danger">
+        These branches and tags are only on the git server of who joins, which would drop them:{" "}
+        <strong>{onlyThere.join(", ")}</strong>. Propose them here as a pull request first, or delete them
+        there.
+      </p>
+    );
+  return (
+    <>
+      {takeOver && (
+        <p>
+          The repository’s branches and tags stay where they are: you sign them in your name, since whoever
+          signed them last would not count any more.
+        </p>
+      )}
+      {dropped.map(({ pubkey, names }) => (
+        <p key={pubkey}>
+          The git servers of <UserName pubkey={pubkey} /> follow this repository from then on. They drop the
+          branches and tags that are only there: <strong>{names.join(", ")}</strong>.
+        </p>
+      ))}
+      {fallBack && (
+        <p>
+          You were the last to sign the branches. Until another maintainer merges or pushes, they show as they
+          were signed before. Nothing is lost by that: the next merge keeps what you pushed.
+        </p>
+      )}
+      {isUnread && (
+        <p className="text-warning">
+          No git server answers now. Branches that somebody pushed who is gone may be lost.
+        </p>
+      )}
     </>
   );
 }

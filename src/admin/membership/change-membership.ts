@@ -10,8 +10,9 @@ import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { sameTexts } from "@/events/authority/speaking-announcement";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
-import type { RepositoryState } from "@/events/repository/state-event";
+import { RepositoryState } from "@/events/repository/state-event";
 import { openGitServers } from "@/git/access/open-git-servers";
+import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import type { SignerAccount } from "@/identity/accounts/use-signer-account";
 import { graspServiceEndpoint } from "@/lib/grasp-service-address";
@@ -69,12 +70,24 @@ export async function changeMembership(
   refuseWhilePending();
 
   const { known, plan } = await planChange(page, intent, options);
-  await probeStateCommitsAvailable(page.repoState, (signal) =>
-    openGitServers(plan.after.cloneUrls, isPrivate, account, signal),
-  );
+  const openServers: OpenServers = (cloneUrls, signal) =>
+    openGitServers(cloneUrls, isPrivate, account, signal);
+  const restored = options.restoresBranches ? plan.fallBack?.older : undefined;
+  const standing = restored ? new RepositoryState(restored) : page.repoState;
+  await probeStateCommitsAvailable(standing, plan.after.cloneUrls, openServers);
   const delivery = deliveryRelays(known, plan, isPrivate);
 
-  if (plan.orphanedState) await actionRunner.run(takeOverBranches, identifier, plan.orphanedState);
+  if (restored) {
+    await actionRunner.run(takeOverBranches, identifier, {
+      state: restored,
+      elsewhere: [],
+      rival: undefined,
+    });
+  } else if (plan.fallBack) {
+    const { state, older: rival } = plan.fallBack;
+    const elsewhere = await readRefsToKeep(known.view, state, openServers);
+    await actionRunner.run(takeOverBranches, identifier, { state, elsewhere, rival });
+  }
   const signed = await signMembershipChange(account, plan.template);
   // Approving may take a minute, in which another window or device changed the same announcement.
   refuseWhilePending();

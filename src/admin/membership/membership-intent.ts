@@ -27,6 +27,8 @@ export interface MembershipChangeOptions {
   readonly expectedAnnouncementId?: string | undefined;
   /** The settings to save with a new roster. */
   readonly announcementFields?: Pick<EventTemplate, "content" | "tags"> | undefined;
+  /** Whoever signed the branches last goes, and they go back to where others had signed them before. */
+  readonly restoresBranches?: boolean;
 }
 
 /** Membership changes as screens offer them. */

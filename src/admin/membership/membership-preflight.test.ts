@@ -306,8 +306,8 @@ test("the branches stay where they are, whoever joins or goes", () => {
   const remove = { type: "remove", targetPubkey: B } as const;
   const states = [signed(A, 900), signed(B, 950)];
   const others = [...team, announcement(C, "M A 10 | m C 10")];
-  expect(plan(A, remove, others, ...states).orphanedState).toEqual(states[1]); // A signs the same first
-  expect(plan(A, remove, others, signed(B, 900), signed(A, 950)).orphanedState).toBeUndefined();
+  expect(plan(A, remove, others, ...states).fallBack?.state).toEqual(states[1]); // A signs the same first
+  expect(plan(A, remove, others, signed(B, 900), signed(A, 950)).fallBack).toBeUndefined();
   expect(() => plan(B, { type: "leave" }, others, ...states)).toThrow(/would go back to an older state/);
   const listing = announcement(C, "M A 10 | m C 10 | m B 10");
   expect(plan(A, remove, [...team, listing], ...states).expectation.expectedMaintainers).toEqual([A, B, C]);

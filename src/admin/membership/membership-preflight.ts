@@ -6,8 +6,9 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { otherLeads } from "@/events/authority/succession";
 import { earliestUniqueCommitOf, withCurrentTexts } from "@/events/repository/announcement-builder";
+import { type BranchFallBack, branchesAfterChange } from "@/events/repository/standing-branches";
 import { listedTagValues } from "@/events/tag-values";
-import { isNewerEvent, latestEventByPubkey, newestEventOf } from "@/lib/newest-first";
+import { latestEventByPubkey } from "@/lib/newest-first";
 import { sortedUnique, unique, without } from "@/lib/sets";
 import { refuseUnclearEnd } from "./acceptance-announcement";
 import {
@@ -34,8 +35,8 @@ export interface MembershipPlan {
   /** The announcement that it replaces: another one means that something changed meanwhile. */
   readonly replacedId: string | undefined;
   readonly after: RepositoryView;
-  /** The state that says where the branches stand, if its author goes: the person signs the same one first. */
-  readonly orphanedState: NostrEvent | undefined;
+  /** Set when whoever signed the branches last goes: the person signs them anew first. */
+  readonly fallBack: BranchFallBack | undefined;
 }
 
 /** Builds the announcement that makes the change, or refuses it. Nothing is signed or sent. */
@@ -75,10 +76,10 @@ export function preflightMembershipIntent(
   if (!resolved)
     refuseMembershipMutation("membership_side_effect", "The repository can’t be read after this change.");
   assertIntentRoleEffect(preflight.own, simulated, intent, preflight.lead);
-  let orphanedState: NostrEvent | undefined;
+  let fallBack: BranchFallBack | undefined;
   if (intent.type !== "repair-self-defer") {
     assertMembershipOutcome(view, resolved, intent, actor);
-    orphanedState = findOrphanedState(preflight, resolved);
+    fallBack = findFallBack(preflight, resolved);
     refuseAlteredRights(preflight, resolved, template.created_at, (lead) =>
       [announcements, after].map((events) => resolveFor(lead, events)),
     );
@@ -88,7 +89,7 @@ export function preflightMembershipIntent(
     template,
     replacedId: preflight.own?.id,
     after: resolved,
-    orphanedState,
+    fallBack,
     expectation: {
       actorPubkey: actor,
       intent,
@@ -187,27 +188,23 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
     );
 }
 
-/** The branches stand where the newest state of a maintainer says: who comes or goes must not move them. */
-function findOrphanedState(
+/** Who comes or goes must not move the branches. */
+function findFallBack(
   { view, states, roster, actor }: Preflight,
   resolved: RepositoryView,
-): NostrEvent | undefined {
-  const newestOf = (maintainers: readonly string[]) =>
-    newestEventOf(states.filter(({ pubkey }) => maintainers.includes(pubkey)));
-  const current = newestOf(view.confirmedMaintainers);
-  const later = newestOf([...resolved.confirmedMaintainers, ...(roster?.addPubkeys ?? [])]);
-  if (current?.id === later?.id) return undefined;
-  if (current && !resolved.confirmedMaintainers.includes(current.pubkey)) {
-    if (resolved.confirmedMaintainers.includes(actor) && !(later && isNewerEvent(later, current)))
-      return current;
-    refuseMembershipMutation(
-      "state_conflict",
-      `The branches stand where ${current.pubkey} signed them last, and would go back to an older state. Once another maintainer has merged or pushed something, this can be done. In advanced repair it can be done at once.`,
+): BranchFallBack | undefined {
+  const after = [...resolved.confirmedMaintainers, ...(roster?.addPubkeys ?? [])];
+  const branches = branchesAfterChange(states, view.confirmedMaintainers, after);
+  if (branches.kind === "stay") return undefined;
+  if (branches.kind === "replaced")
+    return refuseMembershipMutation(
+      "unsupported_existing_state",
+      `${branches.by.pubkey} has signed other branches of their own since, which would replace those of the repository. Once a maintainer has merged or pushed something here, this can be done.`,
     );
-  }
+  if (resolved.confirmedMaintainers.includes(actor)) return branches;
   return refuseMembershipMutation(
-    "unsupported_existing_state",
-    `${later?.pubkey} has signed other branches of their own since, which would replace those of the repository. Once a maintainer has merged or pushed something here, this can be done.`,
+    "state_conflict",
+    `The branches stand where ${branches.state.pubkey} signed them last, and would go back to an older state. Once another maintainer has merged or pushed something, this can be done. In advanced repair it can be done at once.`,
   );
 }
 

@@ -7,6 +7,7 @@ import {
 } from "@/events/authority/membership-refusal";
 import type { RepositoryState } from "@/events/repository/state-event";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
+import type { OpenServers } from "@/git/push/read-refs-to-keep";
 import { unique } from "@/lib/sets";
 import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
 import { queryRelaysUntilDeadline } from "./relay-view";
@@ -16,14 +17,17 @@ const COMMIT_PROBE_LIMIT_MS = 15_000;
 /** Refuses a change after which some signed branch or tag could be fetched from nowhere. */
 export async function probeStateCommitsAvailable(
   state: RepositoryState | null | undefined,
-  openServers: (signal: AbortSignal) => Promise<GitServerPool | undefined>,
+  cloneUrls: readonly string[],
+  openServers: OpenServers,
+  /** Somebody takes git servers off the list, which still have all of it. */
+  isMove = false,
 ): Promise<void> {
   if (!state?.hasRefs) return;
   const signal = AbortSignal.timeout(COMMIT_PROBE_LIMIT_MS);
   let problem: string | undefined;
   let pool: GitServerPool | undefined;
   try {
-    pool = await openServers(signal);
+    pool = await openServers(cloneUrls, signal);
     if (!pool)
       refuseMembershipMutation(
         "unavailable_git_object",
@@ -45,7 +49,9 @@ export async function probeStateCommitsAvailable(
   if (problem)
     refuseMembershipMutation(
       "unavailable_git_object",
-      `Not all signed branches can be fetched from the git servers (${problem}), so nothing was changed. Try again when the servers answer, or push the missing commits first.`,
+      isMove
+        ? `The git servers that would be left don’t have all branches and tags (${problem}), so nothing was changed. Keep the old servers on the list, save, and push. Once the new ones have everything, take the old ones off.`
+        : `Not all signed branches can be fetched from the git servers (${problem}), so nothing was changed. Try again when the servers answer, or push the missing commits first.`,
     );
 }
 

@@ -14,6 +14,7 @@ import {
   REPO_ANNOUNCEMENT_KIND,
   REPO_STATE_KIND,
 } from "@/events/event-kinds";
+import { getRepoRelays } from "@/events/repository/announcement";
 import { listedTagValues } from "@/events/tag-values";
 import { isDoneWithin } from "@/lib/done-within";
 import { isWebSocketUrl, normalizeRelayUrlList } from "@/lib/relay-url";
@@ -125,8 +126,9 @@ export async function loadMembershipRelayView(
   const announcementOf = (pubkey: string) =>
     eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
   for (;;) {
+    // Of who joins, the page knows neither what branches they signed nor whether their copy is still there.
     const missing = sortedUnique(authors).filter(
-      (pubkey) => !lookedUp.has(pubkey) && !announcementOf(pubkey),
+      (pubkey) => !lookedUp.has(pubkey) && (roster?.addPubkeys.includes(pubkey) || !announcementOf(pubkey)),
     );
     if (missing.length > 0) {
       if (isPrivate) await lookUp(missing, identifier, options.repositoryRelays, deadline);
@@ -211,7 +213,10 @@ async function askAboutJoining(
   await loadMailboxRelayLists(pubkeys, deadline);
   const relays = await Promise.all(
     pubkeys.map(async (pubkey) => {
-      const outboxes = normalizeRelayUrlList(outboxRelaysOf(pubkey));
+      const announcement = eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
+      const listed = normalizeRelayUrlList(outboxRelaysOf(pubkey));
+      const outboxes =
+        listed.length > 0 || !announcement ? listed : normalizeRelayUrlList(getRepoRelays(announcement));
       if (outboxes.length === 0)
         refuseIncomplete(
           `${pubkey} has not published where they can be reached, so nobody can tell whether they have a copy of this repository. Ask them to save their relays in the settings here first.`,

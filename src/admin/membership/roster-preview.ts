@@ -1,7 +1,9 @@
+import type { NostrEvent } from "nostr-tools/pure";
 import { standingAnnouncements } from "@/events/authority/maintainer-graph";
 import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import type { BranchFallBack } from "@/events/repository/standing-branches";
 import { unixNow } from "@/lib/newest-first";
 import { preflightMembershipIntent } from "./membership-preflight";
 import type { RosterChange } from "./roster-role-tags";
@@ -16,15 +18,21 @@ export interface RosterPreview {
   readonly kept: readonly { readonly pubkey: string; readonly listedBy: readonly string[] }[];
   /** They needn't accept: they never laid down the role that they had. */
   readonly backAtOnce: readonly string[];
+  /** Set when somebody goes who signed the branches last. */
+  readonly fallBack: BranchFallBack | undefined;
 }
 
 /** From what the page knows; nothing where the change will be refused. */
-export function previewRosterChange(repo: RepositoryView, roster: RosterChange): RosterPreview | undefined {
+export function previewRosterChange(
+  repo: RepositoryView,
+  roster: RosterChange,
+  states: readonly NostrEvent[] = [],
+): RosterPreview | undefined {
   if (roster.addPubkeys.length + roster.removePubkeys.length === 0) return undefined;
   const actor = repo.selectedMaintainer;
   try {
-    const { after } = preflightMembershipIntent(
-      { view: repo, announcements: standingAnnouncements(repo), states: [], deletions: [] },
+    const { after, fallBack } = preflightMembershipIntent(
+      { view: repo, announcements: standingAnnouncements(repo), states, deletions: [] },
       { actor, intent: { type: "update-roster", ...roster }, graspServers: [], now: unixNow() },
     );
     const stays = (pubkey: string) => after.confirmedMembers.includes(pubkey);
@@ -48,6 +56,7 @@ export function previewRosterChange(repo: RepositoryView, roster: RosterChange):
           .map(({ from }) => from),
       })),
       backAtOnce: roster.addPubkeys.filter(stays),
+      fallBack,
     };
   } catch (error) {
     if (error instanceof RepositoryMembershipMutationRefusal) return undefined;

@@ -1,19 +1,26 @@
-import type { NostrEvent } from "nostr-tools/pure";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
+import type { StandingBranches } from "@/events/repository/standing-branches";
 import { RepositoryStateFactory } from "@/events/repository/state-event";
 import type { Action } from "@/identity/accounts/action-runner";
+import { isDatedAhead } from "@/lib/newest-first";
+import { eventStore } from "@/nostr/event-store";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import { replaceEvent } from "@/nostr/read-before-write/replace-event";
 
 /** Signs the branches as they stand, which only counted because of somebody who goes. */
-export function takeOverBranches(identifier: string, state: NostrEvent): Action {
+export function takeOverBranches(identifier: string, { state, elsewhere, rival }: StandingBranches): Action {
   return ({ self, sign, publish }) =>
     replaceEvent({
       address: { kind: REPO_STATE_KIND, pubkey: self, identifier },
       enough: async () => {}, // the relays were asked before
       make: async () => {
-        const event = await sign(await RepositoryStateFactory.repeat(state));
+        const own = eventStore.getReplaceable(REPO_STATE_KIND, self, identifier);
+        // A time that no clock shows is left to whoever signed it, and goes with them.
+        const outdone = [own, rival, state && !isDatedAhead(state) ? state : undefined];
+        const event = await sign(
+          await RepositoryStateFactory.takeOver(identifier, state, elsewhere, outdone),
+        );
         await publish(event, publicationGroups(event, [repoCoordinate(self, identifier)]));
       },
     });

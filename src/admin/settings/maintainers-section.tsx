@@ -11,11 +11,14 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { ROLE_TAG_NAMES } from "@/events/authority/role-record";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { pubkeyFromIdentifier } from "@/links/classify-identifier";
+import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import { ExistingCopy, openInvitations } from "@/repo/about/invited-maintainers";
+import { useRepoState } from "@/repo/repo-context";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import { Label } from "@/ui/controls/label";
 import { SettingsSection } from "@/ui/settings-section";
+import { BranchChoice } from "./branch-choice";
 import { LeadMaintainerRow, LeadPill } from "./lead-maintainer-help";
 import { LeaveRepository } from "./leave-repository";
 import { RosterSideEffects } from "./roster-side-effects";
@@ -25,6 +28,8 @@ import { UserSearchInput } from "./user-search-input";
 export interface StagedRoster {
   readonly invited: readonly string[];
   readonly removed: readonly string[];
+  /** What the last to sign the branches did to them goes with that person. */
+  readonly restoresBranches?: boolean;
 }
 
 interface MaintainersSectionProps {
@@ -65,10 +70,11 @@ export function MaintainersSection(props: MaintainersSectionProps) {
     ...counted(staged.invited.length, "invitation"),
     ...counted(staged.removed.length, "removal"),
   ].join(" and ");
-  const preview = useMemo(
-    () => previewRosterChange(repo, { addPubkeys: staged.invited, removePubkeys: staged.removed }),
-    [repo, staged.invited, staged.removed],
-  );
+  const { repoState } = useRepoState();
+  const preview = useMemo(() => {
+    const states = repoState ? findRepositoryStates(repo.identifier, repo.confirmedMaintainers) : [];
+    return previewRosterChange(repo, { addPubkeys: staged.invited, removePubkeys: staged.removed }, states);
+  }, [repo, repoState, staged.invited, staged.removed]);
   return (
     <SettingsSection
       icon={Users}
@@ -117,6 +123,13 @@ export function MaintainersSection(props: MaintainersSectionProps) {
           <div role="status" className="space-y-1 text-sm">
             <p>Save changes will publish {summary} together.</p>
             {preview && <RosterSideEffects preview={preview} />}
+            {preview?.fallBack && (
+              <BranchChoice
+                fallBack={preview.fallBack}
+                restores={staged.restoresBranches === true}
+                onChoose={(restoresBranches) => onStage({ ...staged, restoresBranches })}
+              />
+            )}
           </div>
         )}
         {lead !== undefined && lead !== selectedMaintainer && (

@@ -55,6 +55,7 @@ const saveFields = (repo: RepositoryView, own: NostrEvent, tags: string[][]) =>
       repo,
       pubkey: ada.pubkey,
       membership: noMembership,
+      openServers: async () => undefined,
       execute: (_request, write) =>
         write({ actorEvent: own, winner: own, repositoryRelays: [], focusedOutboxRelays: [] }),
     },
@@ -144,6 +145,7 @@ test("a new default branch never takes back what somebody pushed while the maint
       {
         repo,
         pubkey: ada.pubkey,
+        openServers: async () => undefined,
         execute: (_request, write) =>
           write({ actorEvent: undefined, winner: before, repositoryRelays: [], focusedOutboxRelays: [] }),
         membership: {

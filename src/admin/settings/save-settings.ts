@@ -1,17 +1,22 @@
 import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import { pendingChangeOf, pendingChanges } from "@/admin/membership/pending-changes";
+import { probeStateCommitsAvailable } from "@/admin/membership/publication-checks";
 import type { RosterChange } from "@/admin/membership/roster-role-tags";
 import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { sameTexts, timeToSpeak } from "@/events/authority/speaking-announcement";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { getRepoCloneUrls } from "@/events/repository/announcement";
 import { MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
-import { RepositoryStateFactory } from "@/events/repository/state-event";
+import { RepositoryState, RepositoryStateFactory } from "@/events/repository/state-event";
+import { listedTagValues } from "@/events/tag-values";
+import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import { type Action, actionRunner } from "@/identity/accounts/action-runner";
 import { messageOf } from "@/lib/error-message";
 import { replacementTime } from "@/lib/newest-first";
+import { unique, without } from "@/lib/sets";
 import { currentReplaceableEvent, currentRepositoryTexts } from "@/nostr/loaders/current-replaceable";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import { replaceEvent } from "@/nostr/read-before-write/replace-event";
@@ -26,6 +31,8 @@ interface SettingsChanges {
   readonly fields: Pick<EventTemplate, "content" | "tags"> | undefined;
   readonly announcementId: string;
   readonly roster: RosterChange | undefined;
+  /** With somebody who goes and signed the branches last, what they did to these goes as well. */
+  readonly restoresBranches?: boolean;
   /** The new default branch. */
   readonly branch: string | undefined;
   readonly stateId: string | undefined;
@@ -37,6 +44,7 @@ interface SettingsPage {
   readonly repo: RepositoryView;
   readonly pubkey: string;
   readonly membership: MembershipMutation;
+  readonly openServers: OpenServers;
   readonly execute: (
     request: ReplaceableWriteRequest,
     write: (checked: CheckedReplaceables) => Promise<CheckedReplaceables>,
@@ -57,8 +65,16 @@ async function namingWhatFailed(what: string, save: Promise<unknown>): Promise<v
 
 /** Publishes a new announcement, a new default branch, or both. All checks come before the first of them. */
 export async function saveRepositorySettings(
-  { repo, pubkey, membership, execute }: SettingsPage,
-  { fields, announcementId, roster, branch, stateId, acceptsUnreadRelays = false }: SettingsChanges,
+  { repo, pubkey, membership, openServers, execute }: SettingsPage,
+  {
+    fields,
+    announcementId,
+    roster,
+    restoresBranches = false,
+    branch,
+    stateId,
+    acceptsUnreadRelays = false,
+  }: SettingsChanges,
 ): Promise<void> {
   const check = (kind: number, expectedEventId: string | undefined) =>
     execute(
@@ -73,9 +89,17 @@ export async function saveRepositorySettings(
   const announcement =
     fields || roster ? (await check(REPO_ANNOUNCEMENT_KIND, announcementId)).actorEvent : undefined;
   const state = branch === undefined ? undefined : (await check(REPO_STATE_KIND, stateId)).winner;
+  const currentState = () =>
+    currentReplaceableEvent(REPO_STATE_KIND, pubkey, repo.identifier, repo.confirmedMaintainers);
+  const refsToKeep = state ? await readRefsToKeep(repo, state, openServers) : [];
+  const remaining = fields && cloneUrlsWith(fields, repo, pubkey);
+  if (remaining && without(repo.cloneUrls, remaining).length > 0) {
+    const latest = currentState();
+    await probeStateCommitsAvailable(latest && new RepositoryState(latest), remaining, openServers, true);
+  }
 
   if (roster) {
-    const options = { expectedAnnouncementId: announcementId, announcementFields: fields };
+    const options = { expectedAnnouncementId: announcementId, announcementFields: fields, restoresBranches };
     const change = membership.mutate({ type: "update-roster", ...roster }, options);
     await namingWhatFailed("The settings were", change);
   } else if (fields) {
@@ -93,18 +117,24 @@ export async function saveRepositorySettings(
   }
   if (branch === undefined || !state) return;
   // Whoever removed the last one to sign the branches has signed the same ones anew.
-  const current = currentReplaceableEvent(
-    REPO_STATE_KIND,
-    pubkey,
-    repo.identifier,
-    repo.confirmedMaintainers,
-  );
-  const isRepeated = current?.pubkey === pubkey && String(current.tags) === String(state.tags);
+  const current = currentState();
+  const repeated = await RepositoryStateFactory.takeOver(repo.identifier, state, refsToKeep, []);
+  const isRepeated = current?.pubkey === pubkey && String(current.tags) === String(repeated.tags);
   const latest = roster && isRepeated ? current : state;
   const change = actionRunner.run(replaceAction, repo, latest, REPO_STATE_KIND, () =>
-    RepositoryStateFactory.switchHead(latest, branch),
+    RepositoryStateFactory.switchHead(latest, branch, refsToKeep),
   );
   await namingWhatFailed("The default branch was", change);
+}
+
+/** Where the code is once one maintainer has announced other servers. */
+function cloneUrlsWith(
+  fields: Pick<EventTemplate, "tags">,
+  { confirmedAnnouncements }: RepositoryView,
+  pubkey: string,
+): string[] {
+  const others = confirmedAnnouncements.filter((announcement) => announcement.pubkey !== pubkey);
+  return unique([...listedTagValues(fields, "clone"), ...others.flatMap(getRepoCloneUrls)]);
 }
 
 /** Whom somebody has just invited stays invited, though no relay has given the invitation back yet. */

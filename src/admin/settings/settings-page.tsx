@@ -11,7 +11,9 @@ import { resolveCopyOf } from "@/events/authority/resolve-repository";
 import { rightsIn } from "@/events/authority/rights";
 import { withCurrentTexts } from "@/events/repository/announcement-builder";
 import { upstreamMatchesRepo } from "@/events/repository/upstreams";
-import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { openGitServers } from "@/git/access/open-git-servers";
+import type { OpenServers } from "@/git/push/read-refs-to-keep";
+import { useActivePubkey, useSignerAccount } from "@/identity/accounts/use-signer-account";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
 import { messageOf } from "@/lib/error-message";
 import { branchName } from "@/lib/ref-name";
@@ -121,12 +123,14 @@ function wayOnAfter(failure: unknown): SaveProblem["wayOn"] {
 const NOBODY: StagedRoster = { invited: [], removed: [] };
 
 /** Without what an earlier save, whose end nobody saw, or another device has done since. */
-function stillToDo({ invited, removed }: StagedRoster, repo: RepositoryView): StagedRoster {
+function stillToDo(chosen: StagedRoster, repo: RepositoryView): StagedRoster {
+  const { invited, removed } = chosen;
   const { selectedMaintainer, maintainerEdges } = repo;
   const present = invitedOrPresent(repo, selectedMaintainer);
   const isListed = (pubkey: string) =>
     maintainerEdges.some(({ from, to }) => from === selectedMaintainer && to === pubkey);
   return {
+    ...chosen,
     invited: without(invited, present),
     removed: removed.filter(isListed),
   };
@@ -138,6 +142,7 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
   const navigate = useNavigate();
   const membership = useRepositoryMembershipMutation({ resolved, repoState });
   const { execute } = useRepositoryReplaceablePreflight(resolved);
+  const account = useSignerAccount();
 
   const { form, upstream, conflicts, change, settle } = useSettingsEditing(announcement);
   const [chosenRoster, setStaged] = useState(NOBODY);
@@ -179,7 +184,7 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
     !isSaving;
 
   const save = async (acceptsUnreadRelays: boolean) => {
-    if (!membership) return;
+    if (!membership || !account) return;
     const left = findLeftEntry(sections.current);
     if (left) {
       left.scrollIntoView({ block: "center" });
@@ -191,19 +196,25 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
     setIsSaving(true);
     setProblem(undefined);
     const { pubkey } = announcement;
+    const openServers: OpenServers = (cloneUrls, signal) =>
+      openGitServers(cloneUrls, repo.isPrivate, account, signal);
     try {
       const changes = {
         acceptsUnreadRelays,
         fields: hasNewFields ? announcementFields(announcement, form, repo.cloneUrls) : undefined,
         announcementId: announcement.id,
         roster: hasNewRoster ? { addPubkeys: staged.invited, removePubkeys: staged.removed } : undefined,
+        restoresBranches: staged.restoresBranches === true,
         branch: hasNewBranch ? branch : undefined,
         stateId: repoState?.event.id,
       };
-      await saveAndFollow(() => saveRepositorySettings({ repo, pubkey, membership, execute }, changes), {
-        ...{ repo, pubkey, before: saved, saved: form },
-        branch: changes.branch,
-      });
+      await saveAndFollow(
+        () => saveRepositorySettings({ repo, pubkey, membership, openServers, execute }, changes),
+        {
+          ...{ repo, pubkey, before: saved, saved: form },
+          branch: changes.branch,
+        },
+      );
       if (isStillHere()) navigate(`${basePath}/about`);
     } catch (failure) {
       const reason = messageOf(failure, "Failed to save changes");

@@ -3,7 +3,7 @@ import { createReplaceableAddress, type NostrEvent } from "applesauce-core/helpe
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { newTemplate } from "@/events/event-template";
 import { tagValue } from "@/events/tag-values";
-import { unixNow } from "@/lib/newest-first";
+import { isDatedAhead, unixNow } from "@/lib/newest-first";
 
 /** Relays keep what is newer than its deletion, and the event may come from a device whose clock runs ahead. */
 function deletionOf(
@@ -33,19 +33,33 @@ export const DeletionRequestFactory = {
     return deletionOf(events, [...tags, ["alt", `Deletion request for ${what}`]], reason);
   },
 
-  /** Deletes this version of an announcement and all before it, and what its author signed of the branches. */
-  forRepository(
-    announcement: NostrEvent,
+  /** Deletes this version of an announcement and all before it. */
+  forRepository(announcement: NostrEvent, reason = ""): EventFactory<typeof DELETION_KIND> {
+    const { pubkey } = announcement;
+    const address = { kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier: tagValue(announcement, "d") };
+    return deletionOf([announcement], addressTags(address), reason);
+  },
+
+  /**
+   * Deletes what somebody signed of a repository's branches. From a date that no clock shows yet, the name could not be
+   * used again before that time: then only this one state goes.
+   */
+  forBranches(
+    { pubkey, tags }: NostrEvent,
     state: NostrEvent | undefined,
     reason = "",
   ): EventFactory<typeof DELETION_KIND> {
-    const addressOf = (kind: number) =>
-      createReplaceableAddress(kind, announcement.pubkey, tagValue(announcement, "d"));
-    const tags = [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND].flatMap((kind) => [
-      ["a", addressOf(kind)],
-      ["k", String(kind)],
-    ]);
-    tags.push(["alt", `Deletion request for ${addressOf(REPO_ANNOUNCEMENT_KIND)}`]);
-    return deletionOf(state ? [announcement, state] : [announcement], tags, reason);
+    if (state && isDatedAhead(state)) return DeletionRequestFactory.forEvents([state], reason);
+    const address = { kind: REPO_STATE_KIND, pubkey, identifier: tagValue({ tags }, "d") };
+    return deletionOf(state ? [state] : [], addressTags(address), reason);
   },
 };
+
+function addressTags(at: { kind: number; pubkey: string; identifier: string | undefined }): string[][] {
+  const address = createReplaceableAddress(at.kind, at.pubkey, at.identifier);
+  return [
+    ["a", address],
+    ["k", String(at.kind)],
+    ["alt", `Deletion request for ${address}`],
+  ];
+}

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { isDeletedByAuthor } from "@/events/authority/author-deletions";
 import { sampleEvent } from "@/events/sample-event";
 import { DeletionRequestFactory } from "./deletion-request";
 import { ReactionFactory } from "./reaction-event";
@@ -23,8 +24,18 @@ it("deletes events, telling each kind once", async () => {
 
 it("deletes a repository that was announced by a device whose clock runs ahead", async () => {
   const announcement = sampleEvent({ kind: 30617, pubkey: owner, created_at: 4e9, tags: [["d", "docs"]] });
-  const request = await DeletionRequestFactory.forRepository(announcement, undefined);
+  const request = await DeletionRequestFactory.forRepository(announcement);
   expect([request.created_at, request.tags[0]]).toEqual([4e9, ["a", `30617:${owner}:docs`]]);
+});
+
+it("lets the name of a repository be used again whose branches were dated in the year 2096", async () => {
+  const state = sampleEvent({ kind: 30618, pubkey: owner, created_at: 4e9, tags: [["d", "docs"]] });
+  const request = sampleEvent({
+    pubkey: owner,
+    ...(await DeletionRequestFactory.forBranches(repository, state)),
+  });
+  const next = sampleEvent({ kind: 30618, pubkey: owner, tags: [["d", "docs"]] });
+  expect([state, next].map((event) => isDeletedByAuthor(event, [request]))).toEqual([true, false]);
 });
 
 it("stars a repository and asks for an invoice under its address", async () => {

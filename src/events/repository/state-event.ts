@@ -7,12 +7,16 @@ import { tagValue } from "@/events/tag-values";
 import { replacementTime } from "@/lib/newest-first";
 import { branchName, branchRef, isRefName, type RefName } from "@/lib/ref-name";
 
-interface RepoStateRef {
+/** Where a branch or tag is. */
+export interface PlacedRef {
   name: RefName;
-  /** For an annotated tag the commit it stands for, when the event tells it. */
+  /** For an annotated tag the commit it stands for, when that is told. */
   commitId: string;
-  /** The annotated tag itself, where the event tells both. */
+  /** The annotated tag itself, where both are told. */
   tagId?: string;
+}
+
+interface RepoStateRef extends PlacedRef {
   parentCommitIds: string[];
 }
 
@@ -91,35 +95,62 @@ export const RepositoryStateFactory = {
     return RepositoryStateFactory.updateBranch(identifier, undefined, commitId, branch);
   },
 
-  /** Moves one branch and keeps all else that the previous state says. */
+  /** Moves one branch and keeps all else that the previous state says, but for refs that are elsewhere. */
   updateBranch(
     identifier: string,
     previous: NostrEvent | undefined,
     commitId: string,
     branch = "main",
     setHead = true,
+    elsewhere: readonly PlacedRef[] = [],
   ): EventFactory<typeof REPO_STATE_KIND> {
     const base = previous?.kind === REPO_STATE_KIND ? previous : undefined;
     const ref = branchRef(branch);
     const replaced = new Set(["d", ref, ref + PEELED, ...(setHead ? ["HEAD"] : [])]);
-    const kept = (base?.tags ?? []).filter(([name = ""]) => !replaced.has(name));
+    const kept = placeRefs(base?.tags ?? [], elsewhere).filter(([name = ""]) => !replaced.has(name));
     const tags = [["d", identifier], ...kept, [ref, commitId]];
     if (setHead) tags.push(["HEAD", `ref: ${ref}`]);
     return stateTemplate(base, tags);
   },
 
-  /** Says the same once more; `state` may be another maintainer's. */
-  repeat(state: NostrEvent): EventFactory<typeof REPO_STATE_KIND> {
-    return stateTemplate(state, state.tags);
-  },
-
   /** Makes another branch the default one; `state` may be another maintainer's. */
-  switchHead(state: NostrEvent, branch: string): EventFactory<typeof REPO_STATE_KIND> {
+  switchHead(
+    state: NostrEvent,
+    branch: string,
+    elsewhere: readonly PlacedRef[] = [],
+  ): EventFactory<typeof REPO_STATE_KIND> {
     const head = ["HEAD", `ref: ${branchRef(branch)}`];
-    const tags = state.tags.map((tag) => (tag[0] === "HEAD" ? head : tag));
+    const tags = placeRefs(state.tags, elsewhere).map((tag) => (tag[0] === "HEAD" ? head : tag));
     return stateTemplate(state, tags.includes(head) ? tags : [...tags, head]);
   },
+
+  /** Says in one's own name what others had signed; newer than all that has to give way to it. */
+  takeOver(
+    identifier: string,
+    state: NostrEvent | undefined,
+    elsewhere: readonly PlacedRef[],
+    outdone: readonly (NostrEvent | undefined)[],
+  ): EventFactory<typeof REPO_STATE_KIND> {
+    const said = placeRefs(state?.tags ?? [], elsewhere).filter(([name]) => name !== "d");
+    const time = Math.max(...[undefined, ...outdone].map((event) => replacementTime(event)));
+    return stateTemplate(state, [["d", identifier], ...said]).created(time);
+  },
 };
+
+function placeRefs(tags: readonly string[][], refs: readonly PlacedRef[]): string[][] {
+  const placed = new Set(refs.flatMap(({ name }) => [name, name + PEELED]));
+  return [
+    ...tags.filter(([name = ""]) => !placed.has(name)),
+    ...refs.flatMap(({ name, commitId, tagId }) =>
+      tagId
+        ? [
+            [name, tagId],
+            [name + PEELED, commitId],
+          ]
+        : [[name, commitId]],
+    ),
+  ];
+}
 
 function stateTemplate(previous: NostrEvent | undefined, tags: string[][]) {
   return eventTemplate({

@@ -13,7 +13,7 @@ import { type PushProgress, pushToGraspServers, type TakenPush } from "./push-to
 interface PushOptions {
   /** The GRASP clone URLs to push to. */
   targetCloneUrls: readonly string[];
-  /** The state before the update. */
+  /** The state that was announced, or the one before it: servers are brought to all of it. */
   currentStateEvent: NostrEvent | undefined;
   /** Further servers to read missing objects from. */
   fallbackUrls?: readonly string[];

@@ -59,7 +59,7 @@ type FetchCatchUpObjects = (
 
 interface GraspPush extends BranchPush {
   cloneUrls: readonly string[];
-  /** The state before the update: the other refs of every server are brought to it as well. */
+  /** The other refs of every server are brought to what it says as well. */
   currentStateEvent: NostrEvent | undefined;
   fetchCatchUpObjects: FetchCatchUpObjects;
   onUpdate?: (progress: PushProgress) => void;

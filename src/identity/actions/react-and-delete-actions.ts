@@ -48,16 +48,19 @@ export function deleteRepoAnnouncementAction(
 ): Action {
   return async ({ self, sign, publish }) => {
     refuseForeign(announcement, self, "repo announcement");
-    const request =
+    const state = eventStore.getReplaceable(REPO_STATE_KIND, self, tagValue(announcement, "d"));
+    // Each has a date of its own: one dated far ahead must not keep the other's name from being used again.
+    const requests =
       mode === "version"
-        ? DeletionRequestFactory.forEvents([announcement], reason)
-        : DeletionRequestFactory.forRepository(
-            announcement,
-            eventStore.getReplaceable(REPO_STATE_KIND, self, tagValue(announcement, "d")),
-            reason,
-          );
+        ? [DeletionRequestFactory.forEvents([announcement], reason)]
+        : [
+            DeletionRequestFactory.forRepository(announcement, reason),
+            DeletionRequestFactory.forBranches(announcement, state, reason),
+          ];
+    const signed: NostrEvent[] = [];
+    for (const request of requests) signed.push(await sign(await request));
     // Wherever announcements are published, or the repository would still be found there.
-    await publish(await sign(await request), publicationGroups(announcement, groups));
+    for (const request of signed) await publish(request, publicationGroups(announcement, groups));
   };
 }
 

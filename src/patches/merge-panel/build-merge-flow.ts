@@ -9,6 +9,7 @@ import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { pushRefUpdate } from "@/git/push/push-ref-update";
 import { BranchMovedError } from "@/git/push/push-rivals";
 import type { PushProgress, TakenPush } from "@/git/push/push-to-grasp-servers";
+import { readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import type { ActionContext } from "@/identity/accounts/action-runner";
 import { graspServiceListIncludes } from "@/lib/grasp-service-address";
 import { isNewerEvent, newestEventOf } from "@/lib/newest-first";
@@ -86,6 +87,7 @@ export async function buildMergeFlow(
     identifier: repo.identifier,
     branch,
     currentStateEvent,
+    refsToKeep: await readRefsToKeep(repo, currentStateEvent, pool),
     lostState: lostStates[0],
     account,
     rootEventId: pr.id,
@@ -111,12 +113,12 @@ export async function buildMergeFlow(
         );
       }
     },
-    pushObjects: async (objects, refUpdate, stateBefore) => {
+    pushObjects: async (objects, refUpdate, state) => {
       letGo = pool.subscribe(() => {});
       try {
         push = await pushRefUpdate(pool, objects, refUpdate, {
           targetCloneUrls: repo.graspCloneUrls,
-          currentStateEvent: stateBefore,
+          currentStateEvent: state,
           fallbackUrls: pr.tip.cloneUrls,
           onUpdate: onProgress,
         });

@@ -43,9 +43,17 @@ export async function announceBranch(
 ): Promise<AnnouncedState> {
   const { account, identifier, branch, onStep } = flow;
   for (let { previous, own } = start; ; ) {
-    // Others may have chosen another default branch since.
-    const setHead = branch.isDefault && previous === flow.currentStateEvent;
-    const draft = RepositoryStateFactory.updateBranch(identifier, previous, newTip, branch.name, setHead);
+    // Others may have chosen another default branch since, and whoever signed meanwhile knew the same of the servers.
+    const isFirst = previous === flow.currentStateEvent;
+    const setHead = branch.isDefault && isFirst;
+    const draft = RepositoryStateFactory.updateBranch(
+      identifier,
+      previous,
+      newTip,
+      branch.name,
+      setHead,
+      isFirst ? flow.refsToKeep : [],
+    );
     const time = Math.max(...[previous, own, flow.lostState].map((event) => replacementTime(event)));
     const state = await account.sign(await draft.created(time));
     let since = findStateSince(flow, newTip, previous);

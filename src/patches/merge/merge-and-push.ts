@@ -29,7 +29,7 @@ async function publishDefaultBranchUpdate(
   const announced = await announceBranch(flow, newTip);
   onStep?.("pushing");
   const refUpdate = { refName: refNameOf(branch), oldHash: branch.head, newHash: newTip };
-  await flow.pushObjects(objects, refUpdate, announced.previous);
+  await flow.pushObjects(objects, refUpdate, announced.state);
   onEvent?.(announced.state);
 
   onStep?.("publishing-status");

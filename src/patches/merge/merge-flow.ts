@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RepoCoordinate } from "@/events/coordinates";
+import type { PlacedRef } from "@/events/repository/state-event";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { PackableObject } from "@/git/objects/git-objects";
 import type { RefUpdate } from "@/git/wire/receive-pack";
@@ -34,6 +35,8 @@ export interface MergeFlow {
   branch: MergeBranch;
   /** What the new state is made from. */
   currentStateEvent: NostrEvent | undefined;
+  /** Branches and tags that have to be named all the same, or are elsewhere: somebody who is gone had signed them. */
+  refsToKeep?: readonly PlacedRef[] | undefined;
   /** The state of an earlier attempt that came to nothing: it only has to be replaced. */
   lostState?: NostrEvent | undefined;
   account: Pick<ActionContext, "self" | "sign">;
@@ -56,7 +59,7 @@ export interface MergeFlow {
   pushObjects: (
     objects: readonly PackableObject[],
     refUpdate: RefUpdate,
-    stateBefore: NostrEvent | undefined,
+    state: NostrEvent,
   ) => Promise<unknown>;
   /** Fails when somebody else has moved the branch at the same moment and theirs counts, as then nothing is merged. */
   outlastRivals: (state: NostrEvent) => Promise<void>;

@@ -1,0 +1,183 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import { standingAnnouncements } from "@/events/authority/maintainer-graph";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import { isRole } from "@/events/authority/role-record";
+import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { getRepoCloneUrls, getRepoRelays } from "@/events/repository/announcement";
+import {
+  type BranchFallBack,
+  branchesAfterChange,
+  isBranchOrTag,
+  type StandingBranches,
+} from "@/events/repository/standing-branches";
+import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { readRefsNow } from "@/git/push/push-ref-update";
+import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
+import { isGraspCloneUrl } from "@/lib/grasp-clone-url";
+import { newestEventOf } from "@/lib/newest-first";
+import { shortRefName } from "@/lib/ref-name";
+import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { unique, without } from "@/lib/sets";
+import { eventStore } from "@/nostr/event-store";
+import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
+import { askRelays } from "@/nostr/read-before-write/ask-relays";
+
+/** What other role records of one person do to the branches of the repository, and to their own. */
+export interface RepairedBranches {
+  /** To be signed in the person's own name first: without that, others would count. */
+  readonly takeOver: StandingBranches | undefined;
+  /** The person was the last to sign, and can't do so for those who stay. */
+  readonly fallBack: BranchFallBack | undefined;
+  /** Branches and tags of who comes, which their git servers drop. */
+  readonly dropped: readonly { readonly pubkey: string; readonly names: readonly string[] }[];
+  /** Of these, what is on no server of the repository. */
+  readonly onlyThere: readonly string[];
+  /** No git server tells what somebody gone had pushed. */
+  readonly isUnread: boolean;
+}
+
+interface RepairedTeam {
+  readonly before: RepositoryView;
+  readonly after: RepositoryView;
+  /** The announcements of those whose git servers begin to follow this team. */
+  readonly coming: readonly NostrEvent[];
+}
+
+/** The team that the person belongs to after the repair, and as it is now: that of their lead, or the one they lead. */
+function repairedTeam(
+  repo: RepositoryView,
+  announcement: NostrEvent,
+  simulated: NostrEvent,
+  named: readonly NostrEvent[],
+): RepairedTeam | undefined {
+  const { pubkey } = announcement;
+  const others = [...standingAnnouncements(repo), ...named].filter((event) => event.pubkey !== pubkey);
+  const resolve = (own: NostrEvent, of: string) =>
+    resolveRepositoryView([...others, own], of, repo.identifier);
+  const leadOf = (own: NostrEvent) => resolve(own, pubkey)?.leadResolution.leadMaintainer ?? pubkey;
+  const home = leadOf(simulated);
+  const before = resolve(announcement, home);
+  const after = resolve(simulated, home);
+  if (!before || !after) return undefined;
+  const joining = without(after.confirmedMaintainers, before.confirmedMaintainers);
+  const isTurning = leadOf(announcement) !== home && !before.confirmedMaintainers.includes(pubkey);
+  const { deletedAnnouncementTimestamps } = repo; // only events that stand were resolved
+  return {
+    before: { ...before, deletedAnnouncementTimestamps },
+    after,
+    coming: [...others, announcement].filter((event) =>
+      event.pubkey === pubkey ? isTurning : joining.includes(event.pubkey),
+    ),
+  };
+}
+
+const STATES_MS = 5_000;
+
+/** The page knows neither the copies of people whom only the new records name, nor what branches they signed. */
+async function readNamed(
+  repo: RepositoryView,
+  { pubkey, tags }: NostrEvent,
+): Promise<Record<"announcements" | "states", readonly NostrEvent[]>> {
+  const named = tags.flatMap(([name, subject]) => (isRole(name) && subject ? [subject] : []));
+  const people = unique([pubkey, ...named, ...repo.discoveryPubkeys]);
+  const announcementsOf = () =>
+    people.flatMap(
+      (person) => eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, person, repo.identifier) ?? [],
+    );
+  const ofOthers = repo.isPrivate ? [] : announcementsOf().flatMap(getRepoRelays);
+  const relays = normalizeRelayUrlList([...repo.relays, ...ofOthers]);
+  const kinds = [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND];
+  const { events } = await askRelays(relays, [{ kinds, authors: people, "#d": [repo.identifier] }], {
+    deadline: Date.now() + STATES_MS,
+    retryCount: 0,
+    isEnough: ({ size }) => size >= relays.length,
+  });
+  for (const event of events) eventStore.add(event);
+  return { announcements: announcementsOf(), states: findRepositoryStates(repo.identifier, people) };
+}
+
+const SERVERS_MS = 15_000;
+
+async function withServers<Answer>(
+  openServers: OpenServers,
+  cloneUrls: readonly string[],
+  ask: (pool: GitServerPool, signal: AbortSignal) => Promise<Answer>,
+): Promise<Answer | undefined> {
+  const signal = AbortSignal.timeout(SERVERS_MS);
+  const pool = await openServers(cloneUrls, signal);
+  return pool && ask(pool, signal).finally(() => pool.dispose());
+}
+
+/** What somebody has on git servers of their own, as they signed it or the servers tell. */
+async function readOwnRefs(
+  announcement: NostrEvent,
+  state: NostrEvent | undefined,
+  openServers: OpenServers,
+): Promise<readonly PlacedRef[]> {
+  const cloneUrls = getRepoCloneUrls(announcement).filter(isGraspCloneUrl);
+  const served = await withServers(openServers, cloneUrls, (pool) => readRefsNow(pool, cloneUrls));
+  const told = (served ?? []).flatMap((refs) =>
+    Array.from(refs ?? [], ([name, place]) => ({ name, ...place })).filter(isBranchOrTag),
+  );
+  const refs = [...(state ? getStateRefs(state) : []), ...told];
+  return [...new Map(refs.map((ref) => [`${ref.name} ${ref.commitId}`, ref])).values()];
+}
+
+const shortName = ({ name }: PlacedRef) => shortRefName(name);
+
+export async function readRepairedBranches(
+  repo: RepositoryView,
+  announcement: NostrEvent,
+  simulated: NostrEvent,
+  openServers: OpenServers,
+): Promise<RepairedBranches> {
+  const { pubkey } = announcement;
+  const nothing = { takeOver: undefined, fallBack: undefined, dropped: [], onlyThere: [], isUnread: false };
+  const { announcements, states } = await readNamed(repo, simulated);
+  const team = repairedTeam(repo, announcement, simulated, announcements);
+  if (!team) return nothing;
+  const [before, after] = [team.before.confirmedMaintainers, team.after.confirmedMaintainers];
+  const change = branchesAfterChange(states, before, after);
+  const latest = newestEventOf(states.filter((state) => before.includes(state.pubkey)));
+  const elsewhere = await readRefsToKeep(team.before, latest, openServers).catch(() => undefined);
+  const standing = new Map(
+    [...(latest ? getStateRefs(latest) : []), ...(elsewhere ?? [])].map((ref) => [ref.name, ref]),
+  );
+  if (standing.size === 0) return { ...nothing, isUnread: elsewhere === undefined };
+
+  // The servers of who comes go on as they were until they hear of a state of this team.
+  const isMoved = change.kind !== "stay" || team.coming.length > 0 || (elsewhere?.length ?? 0) > 0;
+  const branches = {
+    state: latest,
+    elsewhere: elsewhere ?? [],
+    rival: newestEventOf(states.filter((state) => state !== latest && after.includes(state.pubkey))),
+  };
+  const foreign = await Promise.all(
+    team.coming.map(async (event) => {
+      const state = states.find((each) => each.pubkey === event.pubkey);
+      const refs = await readOwnRefs(event, state, openServers);
+      const differing = refs.filter(({ name, commitId }) => standing.get(name)?.commitId !== commitId);
+      return { pubkey: event.pubkey, refs: differing };
+    }),
+  );
+  const ids = unique(foreign.flatMap(({ refs }) => refs.map(({ commitId }) => commitId)));
+  const found =
+    ids.length === 0
+      ? undefined
+      : await withServers(openServers, team.before.cloneUrls, (pool, signal) =>
+          pool.probeCommitsOnNetwork(ids, signal),
+        );
+  const isOnlyThere = ({ commitId }: PlacedRef) => !found?.has(commitId.toLowerCase());
+  return {
+    takeOver: isMoved && after.includes(pubkey) ? branches : undefined,
+    fallBack: change.kind === "fall-back" && !after.includes(pubkey) ? change : undefined,
+    dropped: foreign.flatMap(({ pubkey, refs }) => {
+      const names = refs.filter(({ name }) => !standing.has(name)).map(shortName);
+      return names.length > 0 ? { pubkey, names: unique(names) } : [];
+    }),
+    onlyThere: unique(foreign.flatMap(({ refs }) => refs.filter(isOnlyThere).map(shortName))),
+    isUnread: elsewhere === undefined,
+  };
+}

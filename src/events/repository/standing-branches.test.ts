@@ -1,0 +1,56 @@
+import { npubEncode } from "nostr-tools/nip19";
+import { expect, test } from "vitest";
+import { A, announcement, B, C, deletion, repositoryOf } from "@/events/authority/test-announcements";
+import { sampleEvent } from "@/events/sample-event";
+import { isRefName } from "@/lib/ref-name";
+import { findRefsToKeep, maySomebodyGoneHaveSignedSince } from "./standing-branches";
+import { getStateRefs, RepositoryStateFactory } from "./state-event";
+
+type Refs = Record<string, string>;
+const signed = (created_at: number, refs: Refs) =>
+  sampleEvent({ kind: 30618, created_at, tags: [["d", "docs"], ...Object.entries(refs)] });
+const latest = signed(50_000, { "refs/heads/main": "1", "refs/heads/dev": "2" });
+
+test.each([
+  ["nobody has left", announcement(B, "M A 10 | m B 10"), false],
+  ["a colleague left long before", announcement(B, "M A 10 | m B 10 20000"), false],
+  ["a colleague has left since", announcement(B, "M A 10 | m B 10 60000"), true],
+  ["a colleague deleted their copy", deletion(B, 60_000, ["a", `30617:${B}:docs`]), true],
+  ["a stranger deleted theirs", deletion(C, 60_000, ["a", `30617:${C}:docs`]), false],
+])("somebody gone may have signed branches since: %s", (_, event, expected) => {
+  const repo = repositoryOf(A, announcement(A, "M A 10 | m B 10"), event);
+  expect(maySomebodyGoneHaveSignedSince(repo, latest)).toBe(expected);
+});
+
+const pushed = { "refs/heads/main": "1", "refs/heads/dev": "3", "refs/tags/v2": "4" };
+test.each<[what: string, servers: (Refs | undefined)[], kept: Refs]>([
+  ["what the only server has", [pushed], pushed],
+  [
+    "though one of three sleeps, one misses a push, and one is new",
+    [pushed, pushed, undefined, latestRefs(), {}],
+    pushed,
+  ],
+  [
+    "but nothing that a server has made up",
+    [latestRefs(), { ...latestRefs(), "refs/heads/evil": "6" }],
+    latestRefs(),
+  ],
+  ["nor what isn’t a branch or tag", [{ ...latestRefs(), "refs/pull/1": "5" }], latestRefs()],
+])("the next state keeps what somebody gone had pushed: %s", async (_, servers, kept) => {
+  const copies = servers.map((refs, place) => ({
+    cloneUrl: `https://${place}.example/${npubEncode(A)}/docs.git`,
+    refs:
+      refs &&
+      new Map(
+        Object.entries(refs).flatMap(([name, commitId]) => (isRefName(name) ? [[name, { commitId }]] : [])),
+      ),
+  }));
+  const elsewhere = findRefsToKeep(latest, copies);
+  const next = await RepositoryStateFactory.takeOver("docs", latest, elsewhere, []);
+  const refs = getStateRefs(sampleEvent(next)).map(({ name, commitId }) => [name, commitId]);
+  expect(Object.fromEntries(refs)).toEqual(kept);
+});
+
+function latestRefs(): Refs {
+  return Object.fromEntries(latest.tags.slice(1));
+}

@@ -1,0 +1,137 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { isMaintainerRole } from "@/events/authority/role-record";
+import { getGraspCloneUrlHost } from "@/lib/grasp-clone-url";
+import { groupBy } from "@/lib/group-by";
+import { isNewerEvent, newestEventOf } from "@/lib/newest-first";
+import { branchName, type RefName, tagName } from "@/lib/ref-name";
+import { unique } from "@/lib/sets";
+import { getStateRefs, type PlacedRef } from "./state-event";
+
+// A state says where all branches and tags are, and git servers drop what it doesn't name. It counts as long as its
+// author maintains the repository. So whoever comes, goes or deletes their copy may change which state counts, and the next
+// one to be signed may know nothing of what stands on the servers. Whatever changes the members, and whatever signs a new
+// state, asks here where the branches stand after it.
+
+/** Whoever signed the branches last goes, and what others had signed before counts again, if anything. */
+export interface BranchFallBack {
+  readonly kind: "fall-back";
+  readonly state: NostrEvent;
+  readonly older: NostrEvent | undefined;
+}
+
+/** What a change of the members does to the branches when nobody signs them anew. */
+type BranchesAfterChange =
+  | { readonly kind: "stay" }
+  | BranchFallBack
+  /** Somebody comes who has signed other ones since. */
+  | { readonly kind: "replaced"; readonly state: NostrEvent | undefined; readonly by: NostrEvent };
+
+export function branchesAfterChange(
+  states: readonly NostrEvent[],
+  maintainersBefore: readonly string[],
+  maintainersAfter: readonly string[],
+): BranchesAfterChange {
+  const newestOf = (maintainers: readonly string[]) =>
+    newestEventOf(states.filter(({ pubkey }) => maintainers.includes(pubkey)));
+  const state = newestOf(maintainersBefore);
+  const next = newestOf(maintainersAfter);
+  if (state?.id === next?.id) return { kind: "stay" };
+  if (next && !(state && isNewerEvent(state, next))) return { kind: "replaced", state, by: next };
+  return state ? { kind: "fall-back", state, older: next } : { kind: "stay" };
+}
+
+/** Full names of what differs between two states. */
+export interface RefChanges {
+  readonly added: readonly string[];
+  readonly removed: readonly string[];
+  readonly moved: readonly string[];
+}
+
+export function compareStates(before: NostrEvent, after: NostrEvent): RefChanges {
+  const [old, next] = [before, after].map(
+    (state) => new Map(getStateRefs(state).map((ref) => [ref.name, idOf(ref)])),
+  );
+  const names = [...(old?.keys() ?? [])];
+  return {
+    added: [...(next?.keys() ?? [])].filter((name) => !old?.has(name)),
+    removed: names.filter((name) => !next?.has(name)),
+    moved: names.filter((name) => next?.has(name) && next.get(name) !== old?.get(name)),
+  };
+}
+
+/** What a GRASP server has for one maintainer's copy; undefined when it doesn't tell. */
+export interface ServedCopy {
+  readonly cloneUrl: string;
+  readonly refs: ReadonlyMap<RefName, Omit<PlacedRef, "name">> | undefined;
+}
+
+/** The branches as somebody signs them in place of whoever goes. */
+export interface StandingBranches {
+  /** What was signed last. */
+  readonly state: NostrEvent | undefined;
+  /** What is elsewhere, or isn't named there. */
+  readonly elsewhere: readonly PlacedRef[];
+  /** The newest state that would count otherwise. */
+  readonly rival: NostrEvent | undefined;
+}
+
+export const isBranchOrTag = ({ name }: Pick<PlacedRef, "name">) =>
+  (branchName(name) ?? tagName(name)) !== undefined;
+
+type SignersOf = Pick<
+  RepositoryView,
+  "confirmedMaintainers" | "deletedAnnouncementTimestamps" | "discoveredAnnouncements" | "roleHistory"
+>;
+
+/** Clocks are apart by some minutes. */
+const CLOCKS_APART_SECONDS = 15 * 60;
+
+/** Whether somebody may have signed branches since who doesn't maintain the repository any more. */
+export function maySomebodyGoneHaveSignedSince(repo: SignersOf, latest: NostrEvent | undefined): boolean {
+  if (!latest) return true;
+  const since = latest.created_at - CLOCKS_APART_SECONDS;
+  if ([...repo.deletedAnnouncementTimestamps.values()].some((time) => time >= since)) return true;
+  const answered = new Set(repo.discoveredAnnouncements.map(({ pubkey }) => pubkey));
+  const records = repo.roleHistory.authorHistories
+    .flatMap((author) => author.records)
+    .filter(({ role, subject }) => isMaintainerRole(role) && !repo.confirmedMaintainers.includes(subject));
+  return [...groupBy(records, ({ subject }) => subject)].some(([subject, about]) => {
+    const ends = about.filter(({ isOpenEnded }) => !isOpenEnded).map(({ boundaries }) => boundaries.at(-1));
+    // Who has a copy, and whose role nobody ended, goes on alone; since when, nobody says.
+    return ends.length === 0
+      ? answered.has(subject)
+      : ends.some((end) => end === "defer" || Number(end) >= since);
+  });
+}
+
+/**
+ * The branches and tags that the next state has to name though the latest one doesn't, or has them elsewhere: somebody
+ * signed them who is gone. GRASP servers take only what was signed, but each of them may lie, or sleep. What more than half
+ * of them have was pushed.
+ */
+export function findRefsToKeep(latest: NostrEvent | undefined, copies: readonly ServedCopy[]): PlacedRef[] {
+  const signed = new Map((latest ? getStateRefs(latest) : []).map((ref) => [ref.name, idOf(ref)]));
+  // Nobody has pushed to a new server yet.
+  const telling = copies.filter(({ refs }) => refs?.size);
+  const placed = telling.flatMap(({ cloneUrl, refs }) =>
+    Array.from(refs ?? [], ([name, place]) => ({
+      ref: { name, ...place },
+      host: getGraspCloneUrlHost(cloneUrl),
+    })),
+  );
+  const hostCount = unique(telling.map(({ cloneUrl }) => getGraspCloneUrlHost(cloneUrl))).length;
+  const agreeing = groupBy(
+    placed.filter(({ ref }) => isBranchOrTag(ref)),
+    ({ ref }) => `${ref.name} ${idOf(ref)}`,
+  );
+  return [...agreeing.values()].flatMap((group) => {
+    const { ref } = group[0];
+    const hosts = unique(group.map(({ host }) => host));
+    // On one server, the copy of who has just come may still be what they had before.
+    const isPushed = 2 * hosts.length > hostCount && 2 * group.length > telling.length;
+    return isPushed && signed.get(ref.name) !== idOf(ref) ? ref : [];
+  });
+}
+
+const idOf = ({ commitId, tagId }: Omit<PlacedRef, "name">) => tagId ?? commitId;
