@@ -87,8 +87,8 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
   const tab = prTabFromPath(pathname);
   const reading = useReadVersion(code.newest, tab === "files");
 
-  const { ownCount, openStackParent, endedBelow } = code.mergeBase;
-  const standsAlone = ownCount !== undefined && openStackParent === null && endedBelow.length === 0;
+  const { ownCount, openStackParent, includedPrs } = code.mergeBase;
+  const standsAlone = ownCount !== undefined && openStackParent === null && includedPrs.length === 0;
 
   const isPatch = itemType === "patch";
   const thread = usePrThread(pr, code, page.thread, prBasePath);

@@ -22,8 +22,8 @@ import {
   ApplyOnlyNotice,
   ConflictList,
   DetectedMergeNotice,
-  EndedBelowNotice,
   FailureBox,
+  IncludedPrsNotice,
   LocalMergeBox,
   LostCommitNotice,
   MergeBaseNotice,
@@ -70,7 +70,7 @@ export function BrowserMergePanel({
   const { repoState } = useRepoState();
   const isPoolBusy = usePoolStatePart(git, ({ loading, pulling }) => loading || pulling);
   const { targetBranchName: branch = "main", targetIsDefaultBranch, unmovedBranch } = target;
-  const { openStackParent, endedBelow } = mergeBase;
+  const { openStackParent, includedPrs } = mergeBase;
   const kind = pr.itemType === "pr" ? "PR" : "patch";
 
   const operations = useMergeOperations(
@@ -110,7 +110,7 @@ export function BrowserMergePanel({
   });
   const movesBranch = controls.includes("merge") || controls.includes("apply-to-tip");
 
-  const unseen = { signsOthers: unsigned !== undefined, isNewVersion, endedBelow };
+  const unseen = { signsOthers: unsigned !== undefined, isNewVersion, includedPrs };
 
   const copy = useCopyWithRecovery();
   const localCommand = `tavrel merge ${pr.id.slice(0, 8)} && git push`;
@@ -209,10 +209,10 @@ export function BrowserMergePanel({
           </div>
         )}
       </div>
-      {isIdle && !detected && !openStackParent && endedBelow.length > 0 && (
-        <EndedBelowNotice ended={endedBelow} />
+      {isIdle && !detected && !openStackParent && includedPrs.length > 0 && (
+        <IncludedPrsNotice included={includedPrs} />
       )}
-      {isIdle && !detected && mismatch && openStackParent !== undefined && endedBelow.length === 0 && (
+      {isIdle && !detected && mismatch && openStackParent !== undefined && includedPrs.length === 0 && (
         <MergeBaseNotice
           mismatch={mismatch}
           openStackParent={openStackParent}

@@ -13,8 +13,8 @@ import {
 } from "@/ui/controls/alert-dialog";
 import { Button } from "@/ui/controls/button";
 import type { FoundMergeCommit } from "../merge/find-merge-commit";
-import type { EndedPullRequest } from "../model/pull-requests-below";
-import { EndedBelowText, MergeCommitLine } from "./merge-notices";
+import type { IncludedPullRequest } from "../model/pull-requests-below";
+import { IncludedPrsText, MergeCommitLine } from "./merge-notices";
 import { Code, countCommits, type MergedKind } from "./merge-status";
 
 interface MergeButtonProps {
@@ -29,8 +29,8 @@ interface UnseenCommits {
   signsOthers: boolean;
   /** A newer version has come while the page was read. */
   isNewVersion: boolean;
-  /** Pull requests that are no longer open, and whose commits come along. */
-  endedBelow: readonly EndedPullRequest[];
+  /** Other pull requests whose commits come along. */
+  includedPrs: readonly IncludedPullRequest[];
 }
 
 interface MoveButtonProps extends MergeButtonProps {
@@ -40,7 +40,7 @@ interface MoveButtonProps extends MergeButtonProps {
 function UnseenWarnings({
   signsOthers,
   isNewVersion,
-  endedBelow,
+  includedPrs,
   branch,
 }: UnseenCommits & { branch: string }) {
   return (
@@ -50,9 +50,9 @@ function UnseenWarnings({
           New commits came while you were reading. This includes them: look at them first.
         </p>
       )}
-      {endedBelow.length > 0 && (
+      {includedPrs.length > 0 && (
         <p className="text-warning">
-          <EndedBelowText ended={endedBelow} />
+          <IncludedPrsText included={includedPrs} />
         </p>
       )}
       {signsOthers && (

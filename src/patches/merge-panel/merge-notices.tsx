@@ -14,7 +14,7 @@ import { nameText } from "@/ui/name";
 import type { FoundMergeCommit, MergeCommitSearch } from "../merge/find-merge-commit";
 import { MERGE_SCAN_LOOKBACK_STEP } from "../merge/find-merge-commit";
 import type { MergeBaseMismatch } from "../merge-analysis/mergeability";
-import type { EndedPullRequest } from "../model/pull-requests-below";
+import type { IncludedPullRequest } from "../model/pull-requests-below";
 import { Code, type MergedKind } from "./merge-status";
 import type { StatePublication } from "./state-relay-check";
 
@@ -93,24 +93,31 @@ export function MergeBaseNotice({
   );
 }
 
-/** Nobody else lands these commits: they may never have been looked at, or were refused. */
-export function EndedBelowNotice({ ended }: { ended: readonly EndedPullRequest[] }) {
+/** What was to be looked at under other titles may never have been, or was refused. */
+export function IncludedPrsNotice({ included }: { included: readonly IncludedPullRequest[] }) {
   return (
     <Notice look="warning">
       <p>
-        <EndedBelowText ended={ended} />
+        <IncludedPrsText included={included} />
       </p>
     </Notice>
   );
 }
 
-export function EndedBelowText({ ended }: { ended: readonly EndedPullRequest[] }) {
+const PLACES: Readonly<Record<IncludedPullRequest["status"], string>> = {
+  open: "still open",
+  draft: "still a draft",
+  closed: "closed",
+  resolved: "merged without them",
+};
+
+export function IncludedPrsText({ included }: { included: readonly IncludedPullRequest[] }) {
   return (
     <>
-      This also merges the commits of {ended.length === 1 ? "another PR" : "other PRs"}:{" "}
-      {ended.map(({ rootId, subject, status }, i) => (
+      This also merges the commits of {included.length === 1 ? "another PR" : "other PRs"}:{" "}
+      {included.map(({ rootId, subject, status }, i) => (
         <Fragment key={rootId}>
-          {i > 0 && ", "}“{nameText(subject)}” ({status === "closed" ? "closed" : "merged without them"})
+          {i > 0 && ", "}“{nameText(subject)}” ({PLACES[status]})
         </Fragment>
       ))}
       .

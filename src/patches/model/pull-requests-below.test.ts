@@ -21,19 +21,21 @@ async function look(claim: string | undefined, others: readonly Other[]): Promis
   const toLand = await findPullRequestStart(pool, branch, new AbortController().signal);
   if (toLand?.isMerged !== false) throw new Error("nothing to land");
   const own = sampleEvent({ kind: PR_KIND, pubkey: author });
-  const named = others.map(([name, pubkey, commit, status = "open"], at) => {
-    const pr = name === "own" ? own : sampleEvent({ kind: PR_KIND, pubkey });
-    const known = { id: pr.id, status, currentSubject: name, originalSubject: "" };
-    return { tip: { pr, commitId: sampleId(commit), at: at * 3600 }, known };
-  });
+  const named = [...others, ["own", author, "t3"] as const].map(
+    ([name, pubkey, commit, status = "open"], at) => {
+      const pr = name === "own" ? own : sampleEvent({ kind: PR_KIND, pubkey });
+      const known = { id: pr.id, status, currentSubject: name, originalSubject: "" };
+      return { tip: { pr, commitId: sampleId(commit), at: at * 3600 }, known };
+    },
+  );
   const prs = new Map(named.map(({ known }) => [known.id, known]));
   const tips = named.map((one) => one.tip);
   const found = findPullRequestsBelow({ event: own, tip }, toLand, tips, prs, judge);
-  const ended = found.ended.map(({ subject, status }) => `${subject} ${status}, `).join("");
-  const open = found.open ? `${found.open.subject} open, ` : "";
+  const included = found.included.map(({ subject, status }) => `${subject} ${status}, `).join("");
+  const open = found.open ? `${found.open.subject} first, ` : "";
   const names = (ids: readonly string[]) => ids.map((id) => Buffer.from(id, "hex").toString().slice(0, 2));
   const commits = names(found.own.commits.map(({ hash }) => hash));
-  return `${ended}${open}${names(found.own.bases)}..${commits.sort()}`;
+  return `${included}${open}${names(found.own.bases)}..${commits.sort()}`;
 }
 
 const ALONE = "m2..f1,f2,t1,t2,t3";
@@ -41,10 +43,19 @@ const ON_F2 = "f2,m2..t1,t2,t3";
 
 test.each<[string, string | undefined, Other[], string]>([
   ["nothing", "m1", [], ALONE],
-  ["the author's own one, whatever they claim", "m2", [["below", author, "f2"]], `below open, ${ON_F2}`],
-  ["a maintainer's draft", undefined, [["below", maintainer, "f2", "draft"]], `below open, ${ON_F2}`],
-  ["somebody else's, as the author says", "f2", [["below", colleague, "f2"]], `below open, ${ON_F2}`],
-  ["one that claims the author's commit", "m1", [["trick", stranger, "t1"]], ALONE],
+  ["the author's own one, whatever they claim", "m2", [["below", author, "f2"]], `below first, ${ON_F2}`],
+  ["a maintainer's draft", undefined, [["below", maintainer, "f2", "draft"]], `below first, ${ON_F2}`],
+  ["somebody else's, as the author says", "f2", [["below", colleague, "f2"]], `below first, ${ON_F2}`],
+  [
+    "somebody else's, and doesn't say so",
+    "m1",
+    [
+      ["below", colleague, "f2"],
+      ["own", author, "t1"],
+      ["trick", stranger, "t1"],
+    ],
+    `below open, ${ALONE}`,
+  ],
   ["one with the very same commit", "m1", [["same", author, "t3"]], ALONE],
   [
     "one that was built on it, and taken into it since",
@@ -53,7 +64,7 @@ test.each<[string, string | undefined, Other[], string]>([
       ["own", author, "f2"],
       ["above", author, "t1"],
     ],
-    ALONE,
+    `above open, ${ALONE}`,
   ],
   [
     "one that is called merged, without these commits",
@@ -66,10 +77,10 @@ test.each<[string, string | undefined, Other[], string]>([
     "a closed one between it and an open one",
     "f2",
     [
-      ["first", author, "f1"],
+      ["lowest", author, "f1"],
       ["second", author, "f2", "closed"],
     ],
-    "second closed, first open, f1,m2..f2,t1,t2,t3",
+    "second closed, lowest first, f1,m2..f2,t1,t2,t3",
   ],
   [
     "an open one, though strangers with slow clocks seem to have named its commit before",
@@ -79,7 +90,7 @@ test.each<[string, string | undefined, Other[], string]>([
       ["open trick", stranger, "f2"],
       ["below", author, "f2"],
     ],
-    `below open, ${ON_F2}`,
+    `below first, ${ON_F2}`,
   ],
   [
     "a closed one, and a stranger's copy of it that is open",

@@ -1,4 +1,5 @@
 import type { Judge } from "@/events/authority/who-may-change-items";
+import type { StatusName } from "@/events/items/status-event";
 import type { PatchPrSummary } from "@/events/threads/current-item-state";
 import type { NamedTip, StackItem } from "@/events/threads/pull-request-stacks";
 import { commitDistances, type MergeBases } from "@/git/commit-graph";
@@ -14,17 +15,17 @@ export interface CommitsToLand {
   readonly commits: readonly GitCommit[];
 }
 
-/** One that landed without these commits, if at all: its author may have called it merged. */
-export interface EndedPullRequest extends StackItem {
-  readonly status: "closed" | "resolved";
+/** One whose commits land with another one. A merged one landed without them, if at all: its author may just say so. */
+export interface IncludedPullRequest extends StackItem {
+  readonly status: StatusName;
 }
 
 /** The other pull requests that one stands on: their commits would come along. */
 export interface PullRequestsBelow {
   /** The nearest that is open. It is reviewed by itself, and has to land first. */
   readonly open: StackItem | null;
-  /** Those above that one which are no longer open. */
-  readonly ended: readonly EndedPullRequest[];
+  /** Those above that one that needn't land first. */
+  readonly included: readonly IncludedPullRequest[];
   /** What is left to be reviewed with this one. */
   readonly own: CommitsToLand;
 }
@@ -67,9 +68,6 @@ export function findPullRequestsBelow(
   );
 
   const isEntitled = ({ pr }: NamedTip) => judge(pr, event);
-  /** As far as clocks tell: they may be apart. */
-  const wasBefore = ({ commitId, at }: NamedTip) =>
-    !versions.some((own) => own.commits.has(commitId) && isDatedAhead({ created_at: at }, own.at));
   /** What was built on it, and taken into it since, waits for it. */
   const isBuiltOnIt = (id: string) => {
     const ancestors = withAncestors(id);
@@ -77,23 +75,28 @@ export function findPullRequestsBelow(
   };
   const statusOf = ({ pr }: NamedTip) => prs.get(pr.id)?.status;
   const isOpen = (other: NamedTip) => statusOf(other) === "open" || statusOf(other) === "draft";
+  /** Whether it had the commit first. Clocks may be apart: nobody is warned of one that is open for a mere copy. */
+  const wasBefore = (other: NamedTip) => {
+    const own = versions.find(({ commits }) => commits.has(other.commitId))?.at ?? Infinity;
+    return isOpen(other)
+      ? isDatedAhead({ created_at: own }, other.at)
+      : !isDatedAhead({ created_at: other.at }, own);
+  };
   const itemOf = ({ pr: { id } }: NamedTip): StackItem => {
     const { currentSubject, originalSubject } = prs.get(id) ?? {};
     return { rootId: id, subject: currentSubject || originalSubject || "" };
   };
 
-  const ended = new Map<string, EndedPullRequest>();
+  const included = new Map<string, IncludedPullRequest>();
   for (const id of withAncestors(tip.commitId)) {
     const named = others.get(id) ?? [];
     const mayHaveToLand = [...named.filter(isEntitled), ...(ofOthers.has(id) ? named.slice(0, 1) : [])];
     const open = mayHaveToLand.find(isOpen);
     if (open && !isBuiltOnIt(id))
-      return { open: itemOf(open), ended: [...ended.values()], own: commitsAbove(id, toLand) };
-    for (const other of named) {
-      const status = statusOf(other);
-      if ((status === "closed" || status === "resolved") && (isEntitled(other) || wasBefore(other)))
-        ended.set(other.pr.id, { ...itemOf(other), status });
-    }
+      return { open: itemOf(open), included: [...included.values()], own: commitsAbove(id, toLand) };
+    const first = named.find((other) => (isEntitled(other) && !isOpen(other)) || wasBefore(other));
+    const status = first && statusOf(first);
+    if (status && status !== "deleted") included.set(first.pr.id, { ...itemOf(first), status });
   }
-  return { open: null, ended: [...ended.values()], own: toLand };
+  return { open: null, included: [...included.values()], own: toLand };
 }

@@ -12,8 +12,8 @@ import { findPullRequestStart, type PullRequestStart } from "./pull-request-star
 import {
   type CommitsToLand,
   commitsAbove,
-  type EndedPullRequest,
   findPullRequestsBelow,
+  type IncludedPullRequest,
   type PullRequestsBelow,
 } from "./pull-requests-below";
 import { useNamedTips } from "./use-named-tips";
@@ -29,8 +29,8 @@ export interface MergeBase {
   readonly start: GitRead<PullRequestStart>;
   /** The pull request that has to land first: null when there is none, undefined while it can't be known. */
   readonly openStackParent: StackItem | null | undefined;
-  /** Those that are no longer open, and whose commits it would bring along. */
-  readonly endedBelow: readonly EndedPullRequest[];
+  /** Those whose commits it would bring along. */
+  readonly includedPrs: readonly IncludedPullRequest[];
   /** What the target has gained since, in commits; undefined while only its author tells where it began. */
   readonly behindCount: number | undefined;
   readonly computing: boolean;
@@ -73,7 +73,7 @@ export function useMergeBase(pr: PrItem, targetHead: string | undefined): MergeB
     isClaimed: isWanted && bases !== undefined && !found,
     start: startOf(state, targetHead),
     openStackParent: isWanted && (toLand || isReading) ? below?.open : null,
-    endedBelow: below?.ended ?? [],
+    includedPrs: below?.included ?? [],
     behindCount: toLand?.behindCount,
     computing: isWanted && !bases && isReading,
     recovery,
