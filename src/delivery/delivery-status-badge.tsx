@@ -14,6 +14,7 @@ const STYLES = {
   partial: { Icon: CircleDashed, motion: "animate-pulse", color: "text-warning" },
   "broadly-published": { Icon: CircleCheck, motion: "", color: "text-open" },
   failed: { Icon: CircleX, motion: "", color: "text-danger" },
+  "no relay known": { Icon: CircleX, motion: "", color: "text-warning" },
 } as const;
 
 function DeliveryStatusIcon({ status, className }: { status: DeliveryStatus; className?: string }) {

@@ -27,6 +27,12 @@ const STATUS_STYLES: Record<
   pending: { Icon: Clock, label: "Sending", icon: "animate-pulse text-muted" },
   permanent: { Icon: CircleAlert, label: "Refused", icon: "text-warning", row: "bg-closed-soft/40" },
   failed: { Icon: CircleX, label: "Failed", icon: "text-danger", row: "bg-closed-soft/40" },
+  "no relay known": {
+    Icon: CircleAlert,
+    label: "No relay known",
+    icon: "text-warning",
+    row: "bg-closed-soft/40",
+  },
 };
 
 function OutboxItemStatusIcon({ status }: { status: OutboxItemStatus }) {

@@ -1,6 +1,6 @@
 import { Inbox } from "lucide-react";
 import { useState } from "react";
-import type { OutboxItem } from "@/nostr/outbox/outbox-item";
+import { deliveryStatusOf, type OutboxItem } from "@/nostr/outbox/outbox-item";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { ToggleGroup, ToggleGroupItem } from "@/ui/controls/toggle-group";
@@ -10,8 +10,7 @@ import { useShownOutbox } from "./use-shown-outbox";
 const FILTERS = {
   all: () => true,
   pending: (item: OutboxItem) => !item.broadlySent,
-  failed: (item: OutboxItem) =>
-    !item.resolving && item.relays.every(({ status }) => status === "failed" || status === "permanent"),
+  failed: (item: OutboxItem) => ["failed", "no relay known"].includes(deliveryStatusOf(item)),
 };
 
 type Filter = keyof typeof FILTERS;

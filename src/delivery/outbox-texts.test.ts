@@ -77,7 +77,7 @@ test.each<[Partial<OutboxRelayEntry> & Pick<OutboxRelayEntry, "status">, string]
 });
 
 test.each<[OutboxRelayEntry["status"][], boolean, string]>([
-  [[], false, "publishing..."],
+  [[], false, "no relay known"],
   [["success", "success", "retrying", "retrying", "failed"], false, "publishing... (2/5)"],
   [["failed", "permanent"], false, "failed (0/2)"],
   [["success", "permanent"], false, "published (1/2)"], // such as: all but the addressee's own relay took it

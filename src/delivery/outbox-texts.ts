@@ -101,6 +101,7 @@ export function relayStatusText(relay: OutboxRelayEntry): string {
 export function deliveryText(item: OutboxItem): string {
   const status = deliveryStatusOf(item);
   if (status === "broadly-published") return "published";
+  if (status === "no relay known") return status;
   const accepted = item.relays.filter((relay) => relay.status === "success").length;
   const counts = item.relays.length > 0 ? ` (${accepted}/${item.relays.length})` : "";
   if (status === "failed") return `failed${counts}`;

@@ -138,7 +138,7 @@ test("a relay in two groups serves both; looking groups up again never takes one
 
 test.each<[string, OutboxItem, string, string]>([
   ["looking up relays", { ...itemWith([]), resolving: true }, "pending", "publishing"],
-  ["no relay found", itemWith([]), "permanent", "publishing"],
+  ["no relay found", itemWith([]), "no relay known", "no relay known"],
   ["sent to some", itemWith([{ groups: [], status: "success" }, {}]), "partial", "partial"],
   [
     "taken by all, but a group has no relay yet",

@@ -157,9 +157,10 @@ export function relaysWithEvent(item: OutboxItem): string[] {
 /** The item's state in one word, for the outbox page. */
 export function outboxItemStatus(
   item: OutboxItem,
-): "success" | "partial" | "pending" | "permanent" | "failed" {
+): "success" | "partial" | "pending" | "permanent" | "failed" | "no relay known" {
   if (item.broadlySent) return "success";
   if (item.resolving) return "pending";
+  if (item.relays.length === 0) return "no relay known";
   const has = (...statuses: OutboxRelayEntry["status"][]) =>
     item.relays.some((relay) => statuses.includes(relay.status));
   if (has("success")) return "partial"; // also where the others refused it: some relays have it
@@ -167,13 +168,19 @@ export function outboxItemStatus(
   return item.relays.every((relay) => relay.status === "permanent") ? "permanent" : "failed";
 }
 
-export type DeliveryStatus = "broadly-published" | "publishing" | "partial" | "failed";
+export type DeliveryStatus = "broadly-published" | "publishing" | "partial" | "failed" | "no relay known";
 
 /** The same state for the badge beside an event. */
 export function deliveryStatusOf(item: OutboxItem): DeliveryStatus {
-  if (item.broadlySent) return "broadly-published";
-  if (item.relays.length === 0) return "publishing";
   const status = outboxItemStatus(item);
-  if (status === "pending") return "publishing";
-  return status === "partial" ? "partial" : "failed";
+  switch (status) {
+    case "success":
+      return "broadly-published";
+    case "pending":
+      return "publishing";
+    case "permanent":
+      return "failed";
+    default:
+      return status;
+  }
 }

@@ -94,6 +94,22 @@ test("the last send goes to relays that nobody knew when the event was published
   await vi.waitFor(() => expect(last.sentTo()).toEqual([B]));
 });
 
+test("the last send is no send without a network: the next visit tries again", async () => {
+  const first = await openPage({ "fallback-relays": [A] });
+  await first.publish(note(), ["fallback-relays"]);
+  vi.setSystemTime(Date.now() + 8 * 24 * 3_600_000);
+  for (const message of ["WebSocket connection failed", "blocked: not today"]) {
+    const later = await openPage({ "fallback-relays": [A] });
+    const started = later.outbox.start();
+    await vi.waitFor(() => expect(later.sentTo()).toEqual([A]));
+    later.reply(A, { ok: false, message });
+    await started;
+  }
+  const last = await openPage({ "fallback-relays": [A] });
+  await last.outbox.start();
+  expect(last.sentTo()).toEqual([]);
+});
+
 test("what can't be stored is neither sent nor listed", async () => {
   const page = await openPage({ "index-relays": [A] });
   vi.spyOn(indexedDB, "open").mockImplementation(() => {

@@ -282,15 +282,17 @@ export class OutboxStore {
     }
   }
 
+  /** Without a network this was no try: then the next start brings another. */
   private async sendLastTime(item: OutboxItem): Promise<void> {
     if (!item.broadlySent) {
       const { relays } = withResolvedGroups(item, await this.findRelays(item.relayGroupDefs));
       const unanswered = relays.filter(({ status }) => status !== "success" && status !== "permanent");
-      await Promise.all(
+      const answers = await Promise.all(
         unanswered.map(({ url }) =>
           firstValueFrom(this.turns.take(url).pipe(switchMap(() => this.connections.send(url, item.event)))),
         ),
       );
+      if (unanswered.length === relays.length && !answers.some(wasReached)) return;
     }
     await this.dismiss(item.id);
   }
@@ -324,6 +326,12 @@ export class OutboxStore {
       newestFirst(isListed ? items.map((other) => (other.id === item.id ? item : other)) : [item, ...items]),
     );
   }
+}
+
+function wasReached({ ok, message = "" }: { ok: boolean; message?: string }): boolean {
+  if (ok) return true;
+  const failure = classifyPublishFailure(message);
+  return failure.kind !== "transient" || failure.subkind === "rate-limit";
 }
 
 function relayOf(item: OutboxItem, url: string): OutboxRelayEntry | undefined {
