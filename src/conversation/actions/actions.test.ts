@@ -95,6 +95,7 @@ it.each<[string, Action, Partial<NostrEvent>, readonly string[]]>([
         ["alt", "Status change"],
         ["p", author],
         ["p", owner],
+        ["k", "1621"],
       ],
     },
     [...repoCoords, `inbox:${author}`, `inbox:${owner}`],
@@ -195,8 +196,8 @@ it.each<[string, Action, Partial<NostrEvent>, readonly string[]]>([
   expect(published.groups).toEqual([`outbox:${maintainer.pubkey}`, ...groups]);
 });
 
-it("a change overrules what a member dated minutes ahead, whatever strangers wrote", async () => {
-  const item = { id: "e".repeat(64), pubkey: author };
+it("a change overrules what a member dated ahead, by a clock that may as well be right, whatever strangers wrote", async () => {
+  const item = { id: "e".repeat(64), pubkey: author, kind: 1621 };
   const inMinutes = (minutes: number) => unixNow() + minutes * 60;
   const change = (who: string, kind: number, minutes: number) =>
     person(who).sign({
@@ -207,7 +208,7 @@ it("a change overrules what a member dated minutes ahead, whatever strangers wro
     });
   const members = [repoCoordinate(person("ben").pubkey, "hedge")];
   for (const kind of [1632, 1985, 1624])
-    for (const event of [change("ben", kind, 5), change("ben", kind, 60), change("cleo", kind, 10)])
+    for (const event of [change("ben", kind, 60), change("ben", kind, 3000), change("cleo", kind, 90)])
       eventStore.add(event);
   for (const action of [
     setItemStatusAction(item, members, "open"),
@@ -215,7 +216,7 @@ it("a change overrules what a member dated minutes ahead, whatever strangers wro
     saveCoverNoteAction({ ...issue, ...item }, "Newer", members),
   ]) {
     const { event } = await perform(action);
-    expect(event.created_at).toBeGreaterThan(inMinutes(5) - 2);
-    expect(event.created_at).toBeLessThan(inMinutes(6));
+    expect(event.created_at).toBeGreaterThan(inMinutes(60) - 2);
+    expect(event.created_at).toBeLessThan(inMinutes(61));
   }
 });

@@ -13,6 +13,7 @@ import {
   STATUS_KIND_BY_STATUS,
   StatusEventFactory,
   type StatusName,
+  type StatusTarget,
 } from "@/events/items/status-event";
 import { tagValues } from "@/events/tag-values";
 import type { Action } from "@/identity/accounts/action-runner";
@@ -38,14 +39,14 @@ export function createIssueAction(
 }
 
 export function setItemStatusAction(
-  item: Item,
+  item: StatusTarget,
   repoCoords: readonly RepoCoordinate[],
   status: StatusName,
 ): Action {
   return async ({ self, sign, publish }) => {
     const time = timeToOverrule(item, repoCoords, isStatusEvent);
     const kind = STATUS_KIND_BY_STATUS[status];
-    const event = StatusEventFactory.create(kind, item.id, repoCoords, item.pubkey, self).created(time);
+    const event = StatusEventFactory.create(kind, item, repoCoords, self).created(time);
     const concerned = [item.pubkey, ...repositoryOwners(repoCoords)];
     await publish(await sign(await event), buildPublishGroups(self, repoCoords, concerned));
   };

@@ -46,10 +46,10 @@ it.each([
   ["the owner on somebody's issue", author, owner, [author]],
   ["somebody else", author, "c".repeat(64), [author, owner]],
 ])("a status set by %s notifies the others", async (_, rootAuthor, signer, notified) => {
-  const root = "1".repeat(64);
-  const status = await StatusEventFactory.create(1632, root, [repository], rootAuthor, signer);
+  const root = { id: "1".repeat(64), pubkey: rootAuthor, kind: 1621 };
+  const status = await StatusEventFactory.create(1632, root, [repository], signer);
   expect(status.tags.filter(([name]) => name === "p").map((tag) => tag[1])).toEqual(notified);
-  expect(itemsOf(sampleEvent(status))).toEqual([root]);
+  expect(itemsOf(sampleEvent(status))).toEqual([root.id]);
 });
 
 it("names the commits that resolved an issue, in tags and in words", async () => {

@@ -1,7 +1,7 @@
 import type { EventFactory } from "applesauce-core/factories";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RepoCoordinate } from "@/events/coordinates";
-import { STATUS_RESOLVED_KIND } from "@/events/event-kinds";
+import { ISSUE_KIND, STATUS_RESOLVED_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
 import { StatusEventFactory } from "./status-event";
 
@@ -56,10 +56,16 @@ export const IssueResolutionFactory = {
     ];
     if (mergeCommit) extraTags.push(["merge-commit", mergeCommit], ["r", mergeCommit]);
     if (relatedEvent) extraTags.push(["q", relatedEvent.id, relatedEvent.relay ?? "", relatedEvent.pubkey]);
-    return StatusEventFactory.create(STATUS_RESOLVED_KIND, issue.id, repoCoords, issue.pubkey, signerPubkey, {
-      alt: ISSUE_RESOLUTION_ALT,
-      content: buildResolutionContent(phrase, sourceCommit, mergeCommit),
-      extraTags,
-    });
+    return StatusEventFactory.create(
+      STATUS_RESOLVED_KIND,
+      { ...issue, kind: ISSUE_KIND },
+      repoCoords,
+      signerPubkey,
+      {
+        alt: ISSUE_RESOLUTION_ALT,
+        content: buildResolutionContent(phrase, sourceCommit, mergeCommit),
+        extraTags,
+      },
+    );
   },
 };

@@ -1,4 +1,5 @@
 import type { EventFactory } from "applesauce-core/factories";
+import type { NostrEvent } from "applesauce-core/helpers/event";
 import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
 import {
   STATUS_CLOSED_KIND,
@@ -31,6 +32,9 @@ export function statusNameFromKind(kind: number): StatusName {
 
 export const isStatusEvent = ({ kind }: { kind: number }) => STATUS_KIND_SET.has(kind);
 
+/** What a status is about. */
+export type StatusTarget = Pick<NostrEvent, "id" | "pubkey" | "kind">;
+
 interface StatusEventOptions {
   alt?: string;
   content?: string;
@@ -41,19 +45,19 @@ export const StatusEventFactory = {
   /** Names the item's author and the repositories' owners, so that they hear of it, but not the signer. */
   create(
     kind: number,
-    rootId: string,
+    root: StatusTarget,
     repoCoords: readonly RepoCoordinate[],
-    rootAuthor?: string,
-    signerPubkey?: string,
+    signerPubkey: string,
     { alt = "Status change", content = "", extraTags = [] }: StatusEventOptions = {},
   ): EventFactory {
-    const notified = [rootAuthor ?? "", ...repositoryOwners(repoCoords)];
+    const notified = [root.pubkey, ...repositoryOwners(repoCoords)];
     const tags = [
-      ["e", rootId, "", "root"],
+      ["e", root.id, "", "root"],
       ...repositoryTags(repoCoords),
       ["alt", alt],
-      ...peopleTags(notified.filter((pubkey) => pubkey && pubkey !== signerPubkey)),
+      ...peopleTags(notified.filter((pubkey) => pubkey !== signerPubkey)),
       ...extraTags,
+      ["k", String(root.kind)], // who follows somebody's activity goes by that
     ];
     return newTemplate(kind, tags, content);
   },
@@ -62,7 +66,7 @@ export const StatusEventFactory = {
 export const MergedStatusFactory = {
   /** Says which commit of the branch merged the item, and for a series which of its patches. */
   create(
-    root: { id: string; pubkey: string },
+    root: StatusTarget,
     repoCoords: readonly RepoCoordinate[],
     signerPubkey: string,
     mergeCommit: string,
@@ -73,9 +77,6 @@ export const MergedStatusFactory = {
       ["r", mergeCommit],
       ...patches.map(({ id, pubkey }) => ["q", id, "", pubkey]),
     ];
-    const { id, pubkey } = root;
-    return StatusEventFactory.create(STATUS_RESOLVED_KIND, id, repoCoords, pubkey, signerPubkey, {
-      extraTags,
-    });
+    return StatusEventFactory.create(STATUS_RESOLVED_KIND, root, repoCoords, signerPubkey, { extraTags });
   },
 };

@@ -104,7 +104,7 @@ it.each<[ItemStatus, "issue" | "pr", string, string[]]>([
   ["resolved", "pr", "Merged", ["Open", "Closed"]],
   ["deleted", "issue", "Deleted", []],
 ])("offers what isn't so yet: %s, %s", async (status, variant, label, choices) => {
-  const item = { id: "2".repeat(64), pubkey: visitor.pubkey, status };
+  const item = { event: sampleEvent({ kind: 1621, pubkey: visitor.pubkey }), status };
   const options = [
     { value: "open", label: "Open" },
     { value: "resolved", label: variant === "pr" ? "Merged" : "Resolved" },

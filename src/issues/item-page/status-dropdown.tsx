@@ -23,7 +23,7 @@ export interface StatusOption {
 }
 
 interface StatusDropdownProps {
-  item: Pick<ItemSummary, "id" | "pubkey" | "status">;
+  item: Pick<ItemSummary, "event" | "status">;
   variant: "issue" | "pr";
   options: readonly StatusOption[];
   canEdit: boolean;
@@ -42,7 +42,7 @@ export function ItemStatusDropdown({
 }: StatusDropdownProps) {
   const { status } = item;
   const { busy, run } = useAction(async (chosen: StatusName) => {
-    await actionRunner.run(setItemStatusAction, item, repoCoords, chosen);
+    await actionRunner.run(setItemStatusAction, item.event, repoCoords, chosen);
     toast({ title: "Status updated", description: `Status changed to "${chosen}".` });
   });
   // Changed by somebody else, it closes: nobody shall press a choice that has just moved to another place.

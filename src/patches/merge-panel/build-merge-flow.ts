@@ -92,6 +92,7 @@ export async function buildMergeFlow(
     account,
     rootEventId: pr.id,
     rootAuthorPubkey: pr.pubkey,
+    rootKind: pr.event.kind,
     itemCoords: pr.repoCoords,
     memberCoords: repo.confirmedMemberCoordinates,
     patchEventIds: patches,

@@ -173,7 +173,7 @@ export function useMergeOperations(
       "publishing-status",
       { title: "Could not mark as merged", description: "Could not publish merged status" },
       async ({ self, sign, publish }) => {
-        const status = MergedStatusFactory.create(pr, pr.repoCoords, self, commit.hash, patches);
+        const status = MergedStatusFactory.create(pr.event, pr.repoCoords, self, commit.hash, patches);
         const time = timeToOverrule(pr, repo.confirmedMemberCoordinates, isStatusEvent);
         const groups = buildPublishGroups(self, repo.confirmedMemberCoordinates, [pr.pubkey]);
         await publish(await sign(await status.created(time)), groups);

@@ -55,6 +55,7 @@ const flow = (changes: Partial<MergeFlow> = {}): MergeFlow => {
     },
     rootEventId: item.id,
     rootAuthorPubkey: ben.pubkey,
+    rootKind: item.kind,
     itemCoords: [repository],
     memberCoords: [repository, `30617:${cleo.pubkey}:garden`],
     issueAutoResolve: {

@@ -33,7 +33,7 @@ async function publishDefaultBranchUpdate(
   onEvent?.(announced.state);
 
   onStep?.("publishing-status");
-  const item = { id: flow.rootEventId, pubkey: flow.rootAuthorPubkey };
+  const item = { id: flow.rootEventId, pubkey: flow.rootAuthorPubkey, kind: flow.rootKind };
   const merged = MergedStatusFactory.create(item, itemCoords, account.self, newTip, flow.patchEventIds);
   const draft = await merged.created(timeToOverrule(item, memberCoords, isStatusEvent));
   // Servers are asked while the maintainer signs, so that nobody waits for both.

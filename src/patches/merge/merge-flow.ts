@@ -42,6 +42,7 @@ export interface MergeFlow {
   account: Pick<ActionContext, "self" | "sign">;
   rootEventId: string;
   rootAuthorPubkey: string;
+  rootKind: number;
   /** The copies of the repository that the item names. */
   itemCoords: readonly RepoCoordinate[];
   /** Those of all its members, whose statuses count. */
