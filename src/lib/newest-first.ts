@@ -60,8 +60,10 @@ export function unixNow(): number {
   return Math.floor(Date.now() / 1000);
 }
 
-/** Clocks are apart by some minutes at most. */
+/** Clocks that are right are apart by some minutes at most. */
 export const MOST_CLOCK_LEAD_SECONDS = 15 * 60;
+/** Those that are wrong show another zone or day. */
+const MOST_CLOCK_ERROR_SECONDS = 86_400;
 
 /**
  * Whether an event claims a time that no clock shows yet. It must not count until then: nobody could overrule it with
@@ -69,4 +71,12 @@ export const MOST_CLOCK_LEAD_SECONDS = 15 * 60;
  */
 export function isDatedAhead({ created_at }: Pick<Dated, "created_at">, now = unixNow()): boolean {
   return created_at > now + MOST_CLOCK_LEAD_SECONDS;
+}
+
+/**
+ * The same of those who work together. Where one of theirs lies hours ahead, either clock may be the wrong one, and each
+ * of them can overrule it by dating theirs after it.
+ */
+export function isDatedBeyondError({ created_at }: Pick<Dated, "created_at">, now = unixNow()): boolean {
+  return created_at > now + MOST_CLOCK_ERROR_SECONDS;
 }

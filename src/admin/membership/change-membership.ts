@@ -16,13 +16,14 @@ import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import type { SignerAccount } from "@/identity/accounts/use-signer-account";
 import { graspServiceEndpoint } from "@/lib/grasp-service-address";
-import { isNewerEvent, newestEventOf, unixNow } from "@/lib/newest-first";
+import { isNewerEvent, newestEventOf } from "@/lib/newest-first";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { currentRepositoryTexts } from "@/nostr/loaders/current-replaceable";
 import { outboxStore } from "@/nostr/outbox/outbox";
 import { relaysWithEvent } from "@/nostr/outbox/outbox-item";
+import { timeAfterLastWordOf } from "@/repo/items/last-word";
 import type {
   CheckedReplaceables,
   ReplaceableWriteRequest,
@@ -35,6 +36,7 @@ import { type MembershipPlan, preflightMembershipIntent } from "./membership-pre
 import { addPendingChange, pendingChangeOf, pendingChanges } from "./pending-changes";
 import { probeStateCommitsAvailable, readBackPublishedAnnouncement } from "./publication-checks";
 import { loadMembershipRelayView, type MembershipRelayView } from "./relay-view";
+import { rosterChangeOf } from "./roster-role-tags";
 import { takeOverBranches } from "./take-over-branches";
 
 const ACKNOWLEDGEMENT_LIMIT_MS = 15_000;
@@ -146,12 +148,13 @@ async function planChange(
       "concurrent_change",
       "Another maintainer has just changed the repository's name, description, websites or topics, so nothing was changed. Look at them again, then try once more.",
     );
+  const leaving = rosterChangeOf(intent)?.removePubkeys ?? (intent.type === "leave" ? [pubkey] : []);
   const plan = preflightMembershipIntent(known, {
     actor: pubkey,
     intent,
     fields: announcementFields,
     graspServers: known.view.graspServerAddresses.flatMap((address) => graspServiceEndpoint(address) ?? []),
-    now: unixNow(),
+    now: await timeAfterLastWordOf(leaving, relayUrls),
   });
   return { known, plan };
 }

@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { isDatedAhead } from "@/lib/newest-first";
+import { isDatedAhead, isDatedBeyondError } from "@/lib/newest-first";
 import { isAuthorisedAt, isMaintainerAt } from "./authority-at-time";
 import type { RoleHistory } from "./role-history";
 
@@ -17,16 +17,16 @@ interface KnownRoles {
 /**
  * The item's author always counts; others do when they had a role at the time they wrote. Nobody speaks of an item
  * before it is there: former members who date an event back to their time would otherwise decide about items that were
- * opened long after it. A time that no clock shows yet counts for nobody.
+ * opened long after it. A time that no clock shows yet counts for nobody but members, whose clock may as well be right.
  */
 function judgeBy(
   hadRole: (history: RoleHistory | undefined, pubkey: string, time: number) => boolean,
   { roleHistory }: KnownRoles,
 ): Judge {
   return (event, item) =>
-    !isDatedAhead(event) &&
-    (event.pubkey === item.pubkey ||
-      hadRole(roleHistory, event.pubkey, Math.max(event.created_at, item.created_at)));
+    (event.pubkey === item.pubkey && !isDatedAhead(event)) ||
+    (hadRole(roleHistory, event.pubkey, Math.max(event.created_at, item.created_at)) &&
+      !isDatedBeyondError(event));
 }
 
 /** Judges what is said about an item: statuses, titles, labels, notes and closed threads. All members may say it. */

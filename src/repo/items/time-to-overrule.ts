@@ -1,21 +1,40 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
-import { isDatedAhead, newestEventOf, replacementTime } from "@/lib/newest-first";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import { judgeOf } from "@/events/authority/who-may-change-items";
+import { decodeRepoCoordinate, type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
+import { isDatedBeyondError, newestEventOf, replacementTime } from "@/lib/newest-first";
 import { eventStore } from "@/nostr/event-store";
+import { storedAnnouncements } from "../finding/stored-announcements";
 import { itemEventIndex } from "./item-event-index";
 
 /**
  * The time stamp of a new status, title or note of an item: of those that count the latest holds, and one of them may
- * come from a device whose clock runs some minutes ahead. What strangers wrote counts for nothing.
+ * come from a device whose clock runs ahead, or ahead of this one. What strangers wrote counts for nothing.
  */
 export function timeToOverrule(
   item: Pick<NostrEvent, "id" | "pubkey">,
   repoCoords: readonly RepoCoordinate[],
   isOfThisSort: (event: NostrEvent) => boolean,
 ): number {
-  const counted = new Set([item.pubkey, ...repositoryOwners(repoCoords)]);
+  const members = new Set(repositoryOwners(repoCoords));
+  const judge = judgeOf(firstKnownNow(repoCoords)); // who has left meanwhile counts for what they wrote before
+  const counts = (event: NostrEvent) =>
+    judge(event, root) || (members.has(event.pubkey) && !isDatedBeyondError(event));
+  const root = { pubkey: item.pubkey, created_at: eventStore.getEvent(item.id)?.created_at ?? 0 };
   const earlier = Array.from(itemEventIndex(eventStore).of(item.id)).filter(
-    (event) => isOfThisSort(event) && counted.has(event.pubkey) && !isDatedAhead(event),
+    (event) => isOfThisSort(event) && counts(event),
   );
   return replacementTime(newestEventOf(earlier));
+}
+
+/** Of the repositories, the first that is known at this moment. */
+function firstKnownNow(coordinates: readonly RepoCoordinate[]): RepositoryView | undefined {
+  for (const coordinate of coordinates) {
+    const { pubkey = "", identifier = "" } = decodeRepoCoordinate(coordinate) ?? {};
+    const announcements = storedAnnouncements(eventStore, pubkey, identifier);
+    const repository = resolveRepositoryView(announcements, pubkey, identifier);
+    if (repository) return repository;
+  }
+  return undefined;
 }
