@@ -1,3 +1,4 @@
+import type { NostrEvent } from "nostr-tools/pure";
 import type { Judge } from "@/events/authority/who-may-change-items";
 import type { StatusName } from "@/events/items/status-event";
 import type { PatchPrSummary } from "@/events/threads/current-item-state";
@@ -41,10 +42,41 @@ export function commitsAbove(id: string, { bases, commits }: CommitsToLand): Com
 
 type KnownPr = Pick<PatchPrSummary, "id" | "status" | "currentSubject" | "originalSubject">;
 
+/** Another pull request, at a commit that it ends with, or once did. */
+interface Other extends IncludedPullRequest {
+  readonly commitId: string;
+  /** Since when, in unix seconds. */
+  readonly at: number;
+  /** Whether the author or a maintainer opened it. Anybody can name somebody else's commit. */
+  readonly isEntitled: boolean;
+}
+
+function othersAmong(
+  tips: readonly NamedTip[],
+  event: NostrEvent,
+  prs: ReadonlyMap<string, KnownPr>,
+  judge: Judge,
+): Other[] {
+  return tips.flatMap(({ pr, commitId, at }) => {
+    const { status, currentSubject, originalSubject } = prs.get(pr.id) ?? {};
+    if (pr.id === event.id || !status || status === "deleted") return [];
+    const subject = currentSubject || originalSubject || "";
+    return { rootId: pr.id, subject, status, commitId, at, isEntitled: judge(pr, event) };
+  });
+}
+
+const isOpen = ({ status }: Other) => status === "open" || status === "draft";
+
+/** Clocks may be apart. Nobody is warned of an open one that may be a mere copy. */
+function wasBefore(other: Other, time: number): boolean {
+  return isOpen(other)
+    ? isDatedAhead({ created_at: time }, other.at)
+    : !isDatedAhead({ created_at: other.at }, time);
+}
+
 /**
- * Finds them by the commits that they end with, or once did. Anybody can open a pull request that names somebody else's
- * commit: only one of the author's own or of a maintainer has to land first, or the first that named a commit of which
- * the author says that it isn't theirs.
+ * Finds them by the commits that they end with, nearest first. One that the author or a maintainer opened has to land
+ * first; so has the first that named a commit of which the author says that it isn't theirs.
  */
 export function findPullRequestsBelow(
   { event, tip }: Pick<PrItem, "event" | "tip">,
@@ -59,44 +91,26 @@ export function findPullRequestsBelow(
     new Set(id && byId.has(id) ? commitDistances(id, byId).keys() : []);
 
   const ofOthers = withAncestors(tip.explicitMergeBase);
+  const othersAt = groupBy(othersAmong(tips, event, prs, judge), ({ commitId }) => commitId);
   const versions = tips
     .filter(({ pr }) => pr.id === event.id)
     .map(({ commitId, at }) => ({ commitId, at, commits: withAncestors(commitId) }));
-  const others = groupBy(
-    tips.filter(({ pr, commitId }) => pr.id !== event.id && commitId !== tip.commitId),
-    ({ commitId }) => commitId,
-  );
-
-  const isEntitled = ({ pr }: NamedTip) => judge(pr, event);
   /** What was built on it, and taken into it since, waits for it. */
   const isBuiltOnIt = (id: string) => {
     const ancestors = withAncestors(id);
     return versions.some(({ commitId }) => commitId !== id && ancestors.has(commitId));
   };
-  const statusOf = ({ pr }: NamedTip) => prs.get(pr.id)?.status;
-  const isOpen = (other: NamedTip) => statusOf(other) === "open" || statusOf(other) === "draft";
-  /** Whether it had the commit first. Clocks may be apart: nobody is warned of one that is open for a mere copy. */
-  const wasBefore = (other: NamedTip) => {
-    const own = versions.find(({ commits }) => commits.has(other.commitId))?.at ?? Infinity;
-    return isOpen(other)
-      ? isDatedAhead({ created_at: own }, other.at)
-      : !isDatedAhead({ created_at: other.at }, own);
-  };
-  const itemOf = ({ pr: { id } }: NamedTip): StackItem => {
-    const { currentSubject, originalSubject } = prs.get(id) ?? {};
-    return { rootId: id, subject: currentSubject || originalSubject || "" };
-  };
 
   const included = new Map<string, IncludedPullRequest>();
   for (const id of withAncestors(tip.commitId)) {
-    const named = others.get(id) ?? [];
-    const mayHaveToLand = [...named.filter(isEntitled), ...(ofOthers.has(id) ? named.slice(0, 1) : [])];
-    const open = mayHaveToLand.find(isOpen);
+    const others = id === tip.commitId ? [] : (othersAt.get(id) ?? []);
+    const entitled = others.filter(({ isEntitled }) => isEntitled);
+    const open = [...entitled, ...(ofOthers.has(id) ? others.slice(0, 1) : [])].find(isOpen);
     if (open && !isBuiltOnIt(id))
-      return { open: itemOf(open), included: [...included.values()], own: commitsAbove(id, toLand) };
-    const first = named.find((other) => (isEntitled(other) && !isOpen(other)) || wasBefore(other));
-    const status = first && statusOf(first);
-    if (status && status !== "deleted") included.set(first.pr.id, { ...itemOf(first), status });
+      return { open, included: [...included.values()], own: commitsAbove(id, toLand) };
+    const ownSince = versions.find(({ commits }) => commits.has(id))?.at ?? Infinity;
+    const first = others.find((other) => (other.isEntitled && !isOpen(other)) || wasBefore(other, ownSince));
+    if (first) included.set(first.rootId, first);
   }
   return { open: null, included: [...included.values()], own: toLand };
 }
