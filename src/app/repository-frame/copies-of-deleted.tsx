@@ -1,9 +1,13 @@
 import { use$ } from "applesauce-react/hooks/use-$";
+import { useState } from "react";
 import { Link } from "react-router";
 import { ignoreElements, merge } from "rxjs";
 import { gitIndexRelaysSetting } from "@/device/settings";
-import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles";
-import { leadsItself } from "@/events/authority/succession";
+import {
+  type AnnouncementRoleAnalysis,
+  analyzeAnnouncementRoles,
+} from "@/events/authority/announcement-roles";
+import { spansOf } from "@/events/authority/role-spans";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { getRepoRelays } from "@/events/repository/announcement";
 import { UserLink, UserName } from "@/identity/people/user-link";
@@ -11,6 +15,7 @@ import { buildRepositoryPath } from "@/links/repository-path";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { readFromRelays } from "@/nostr/subscriptions/read-from-relays";
+import { Button } from "@/ui/controls/button";
 
 interface CopiesOfDeletedProps {
   /** Who deleted the repository. */
@@ -18,10 +23,17 @@ interface CopiesOfDeletedProps {
   identifier: string;
 }
 
-const MOST_SHOWN = 5;
+const SHOWN_AT_FIRST = 5;
+
+/** Since when somebody says that they worked on the repository. Whoever claims all time has done so since they announced it. */
+function claimsSince({ event, roleRecords }: AnnouncementRoleAnalysis): number {
+  const [first] = spansOf(roleRecords.filter(({ subject }) => subject === event.pubkey));
+  return first?.[0] || event.created_at;
+}
 
 /** Where a repository may live on that its lead deleted. Nobody vouches any more for those who say that they were part of it. */
 export function CopiesOfDeleted({ pubkey, identifier }: CopiesOfDeletedProps) {
+  const [showsAll, setShowsAll] = useState(false);
   const announcements = use$(() => {
     const ofCopies = { kinds: [REPO_ANNOUNCEMENT_KIND], "#d": [identifier] };
     const filters = [
@@ -34,8 +46,7 @@ export function CopiesOfDeleted({ pubkey, identifier }: CopiesOfDeletedProps) {
   const copies = (announcements ?? [])
     .map(analyzeAnnouncementRoles)
     .filter(({ event, listedMembers }) => event.pubkey !== pubkey && listedMembers.includes(event.pubkey))
-    .sort((a, b) => Number(leadsItself(b)) - Number(leadsItself(a)))
-    .slice(0, MOST_SHOWN);
+    .sort((a, b) => claimsSince(a) - claimsSince(b));
   if (copies.length === 0) return null;
   return (
     <section aria-labelledby="copies" className="mx-auto max-w-2xl space-y-2 px-4 pb-10">
@@ -47,7 +58,7 @@ export function CopiesOfDeleted({ pubkey, identifier }: CopiesOfDeletedProps) {
         Trust only people whom you know.
       </p>
       <ul className="divide-y rounded-md border">
-        {copies.map(({ event }) => (
+        {copies.slice(0, showsAll ? undefined : SHOWN_AT_FIRST).map(({ event }) => (
           <li key={event.pubkey} className="flex min-h-11 flex-wrap items-center gap-x-3 px-3 py-1 text-sm">
             <UserLink pubkey={event.pubkey} />
             <Link
@@ -59,6 +70,11 @@ export function CopiesOfDeleted({ pubkey, identifier }: CopiesOfDeletedProps) {
           </li>
         ))}
       </ul>
+      {copies.length > SHOWN_AT_FIRST && (
+        <Button variant="ghost" size="sm" aria-expanded={showsAll} onClick={() => setShowsAll(!showsAll)}>
+          {showsAll ? "Show less" : `Show all ${copies.length} copies`}
+        </Button>
+      )}
     </section>
   );
 }
