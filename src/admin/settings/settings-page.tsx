@@ -9,6 +9,7 @@ import { RepositoryMembershipMutationRefusal } from "@/events/authority/membersh
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveCopyOf } from "@/events/authority/resolve-repository";
 import { rightsIn } from "@/events/authority/rights";
+import { marksAsPrivate } from "@/events/repository/announcement";
 import { withCurrentTexts } from "@/events/repository/announcement-builder";
 import { upstreamMatchesRepo } from "@/events/repository/upstreams";
 import { openGitServers } from "@/git/access/open-git-servers";
@@ -190,6 +191,11 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
       left.scrollIntoView({ block: "center" });
       left.focus({ preventScroll: true });
       const reason = `“${left.value.trim()}” is not added yet. Add it, or clear the field.`;
+      return setProblem({ reason, wayOn: "change" });
+    }
+    if (form.customTags.some(marksAsPrivate)) {
+      const reason =
+        "A tag can’t make this repository private: it is public already. Remove the tag “private”, and create a new repository that is private from the start.";
       return setProblem({ reason, wayOn: "change" });
     }
     const isStillHere = rememberPage();

@@ -58,6 +58,10 @@ export function getRepoBlossomUrls(announcement: NostrEvent): string[] {
   });
 }
 
+export function marksAsPrivate(tag: readonly string[]): boolean {
+  return tag.length === 2 && tag[0] === "private" && tag[1] === "true";
+}
+
 /** Whether the repository lives in a channel of a Buzz service, which are always private. */
 export function isBuzzRepoAnnouncement(announcement: NostrEvent): boolean {
   return getOrComputeCachedValue(announcement, BuzzSymbol, () =>
@@ -69,8 +73,6 @@ export function isPrivateRepoAnnouncement(announcement: NostrEvent): boolean {
   return getOrComputeCachedValue(
     announcement,
     PrivateSymbol,
-    () =>
-      isBuzzRepoAnnouncement(announcement) ||
-      announcement.tags.some((tag) => tag.length === 2 && tag[0] === "private" && tag[1] === "true"),
+    () => isBuzzRepoAnnouncement(announcement) || announcement.tags.some(marksAsPrivate),
   );
 }
