@@ -2,7 +2,13 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { describe, expect, it, test } from "vitest";
 import { authorisedMembersAt } from "@/events/authority/authority-at-time";
 import { resolveCopyOf } from "@/events/authority/resolve-repository";
-import { leadsToChoose, mayBecomeLead, otherLeads } from "@/events/authority/succession";
+import {
+  leadsToChoose,
+  leadToFollow,
+  mayBecomeLead,
+  membersOnlyThrough,
+  otherLeads,
+} from "@/events/authority/succession";
 import { A, announcement, B, C, D, deletion, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import { recordsUnderLead } from "./records-under-lead";
@@ -115,4 +121,38 @@ test("who has left isn't brought back by somebody who carries a repository on", 
     "m D 180 200",
     "m A 150 1000",
   ]);
+});
+
+test("whoever names a lead agrees with them on who led before, and when they were here themselves", () => {
+  const textOf = (tags: string[][]) =>
+    tags.map(([role, subject = "", ...times]) => [role, nameOf(subject), ...times].join(" ")).join(" | ");
+  const team = [
+    announcement(A, "M A | m B 10 | m C 20"),
+    announcement(B, "M A 10 | m B 10"),
+    announcement(C, "M A 20 | m C 20"),
+  ];
+  const after = (author: string, lead: string, time: number) => {
+    const own = team.find(({ pubkey }) => pubkey === author) ?? announcement(author, "");
+    const tags = recordsUnderLead(own, lead, repositoryOf(lead, ...team), time);
+    team.splice(team.indexOf(own), 1, sampleEvent({ ...own, tags: [["d", "docs"], ...tags] }));
+    return textOf(tags);
+  };
+  expect(after(B, B, 50)).toBe("M A 0 50 | M B 50 | m B 10 50 | m A 50 | m C 20");
+  // The clock of A is behind.
+  expect(after(A, B, 45)).toBe("M A 0 50 | M B 50 | m A 50 | m B 10 50 | m C 20 50");
+  expect(leadToFollow(repositoryOf(B, ...team), C)).toBe(B);
+  expect(membersOnlyThrough(repositoryOf(B, ...team), A)).toEqual([C]);
+  expect(after(C, B, 60)).toBe("M A 20 50 | M B 50 | m C 20");
+  expect(leadToFollow(repositoryOf(B, ...team), C)).toBeUndefined();
+  expect(membersOnlyThrough(repositoryOf(B, ...team), A)).toEqual([]);
+});
+
+test("who was removed for a while and never noticed has that gap once they lead, or follow the lead again", () => {
+  const team = [announcement(A, "M A | m B 10 20 30"), announcement(B, "M A 10 | m B 10")];
+  const [, own = announcement(B, "")] = team;
+  for (const lead of [A, B])
+    expect(recordsUnderLead(own, lead, repositoryOf(A, ...team), 50)).toContainEqual([
+      ...["m", B, "10", "20", "30"],
+      ...(lead === B ? ["50"] : []),
+    ]);
 });

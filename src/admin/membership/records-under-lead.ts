@@ -19,7 +19,6 @@ import {
   tagsOfSpans,
 } from "@/events/authority/role-spans";
 import { otherLeads, standingRoles } from "@/events/authority/succession";
-import { unique } from "@/lib/sets";
 
 /** What becomes of somebody's own role when they name the lead. */
 type OwnRole = "stays" | "begins" | "ends";
@@ -31,15 +30,15 @@ type OwnRole = "stays" | "begins" | "ends";
  * over from the lead's list who led when, and when they maintained the repository themselves; a new lead takes over the
  * list of the former one. A leads, and has B since 10 and C since 20. At 50 B takes the lead, and at 60 the others follow:
  *
+ *     B   M A 10 | m B 10             →  M A 0 50 | M B 50 | m B 10 50 | m A 50 | m C 20
  *     A   M A | m B 10 | m C 20       →  M A 0 50 | M B 50 | m A 50 | m B 10 60 | m C 20 60
- *     B   M A 10 | m B 10             →  M A 0 50 | M B 50 | m A 50 | m B 10 50 | m C 20
- *     C   M A 20 | m C 20             →  M A 0 50 | M B 50 | m C 20
+ *     C   M A 20 | m C 20             →  M A 20 50 | M B 50 | m C 20
  *
  * Where A has deleted their copy at 40, nobody could tell any more who decided before. B counts as the lead since they
  * have maintained the repository:
  *
- *     B   M A 10 | m B 10 | m C 20    →  M B 10 | m A 10 40 | m C 20
- *     C   M A 20 | m C 20             →  M B 10 | m C 20
+ *     B   M A 10 | m B 10 | m C 20    →  M B 10 | m C 20 | m A 10 40
+ *     C   M A 20 | m C 20             →  M B 20 | m C 20
  */
 export function recordsUnderLead(
   own: NostrEvent,
@@ -64,24 +63,27 @@ export function recordsUnderLead(
 
 const isAbout = (subject: string) => (record: RoleRecord) => record.subject === subject;
 const isLead = ({ role }: RoleRecord) => role === "M";
+const isOfMaintainer = ({ role }: RoleRecord) => isMaintainerRole(role);
+const tagOf = ({ role, subject, boundaries }: RoleRecord) => [role, subject, ...boundaries.map(String)];
+const lastStartOf = ({ boundaries }: RoleRecord) => Number(boundaries.at(-1) ?? 0);
 
-/** Also when they led. */
-function maintainedBy(subject: string, records: readonly RoleRecord[]): RoleSpan[] {
-  return spansOf(records.filter(({ role }) => isMaintainerRole(role)).filter(isAbout(subject)));
+/** What an announcement says of its author. Whom no record there names has maintained the repository since it began. */
+function aboutItsAuthor(self: string, records: readonly RoleRecord[]): readonly RoleRecord[] {
+  const ofSelf = records.filter(isAbout(self));
+  return ofSelf.length > 0 ? ofSelf : [unlimitedRecord(self, "m", self)];
 }
 
-/** When an announcement's author maintained the repository by their own word. Whom no record there names always did. */
-function claimedBy(self: string, records: readonly RoleRecord[]): RoleSpan[] {
-  return records.some(isAbout(self))
-    ? maintainedBy(self, records)
-    : spansOf([unlimitedRecord(self, "m", self)]);
-}
-
-/** When somebody maintained the repository, others led it, and both say so. */
-function ownSpans(self: string, claimed: readonly RoleSpan[], known: readonly RoleRecord[]) {
+/** When people maintained what others led: by their own word, and that of who lists them. */
+function agreedSpans(
+  self: string,
+  ofSelf: readonly RoleRecord[],
+  known: readonly RoleRecord[],
+): readonly RoleSpan[] {
+  const claimed = spansOf(ofSelf.filter(isOfMaintainer));
   const byOthers = known.filter(isAbout(self)).filter(({ author }) => author !== self);
-  const listed = byOthers.filter(({ role }) => role === "m");
-  return byOthers.length === 0 ? claimed : commonSpans(claimed, spansOf(listed));
+  return byOthers.length === 0
+    ? claimed
+    : commonSpans(claimed, spansOf(byOthers.filter(({ role }) => role === "m")));
 }
 
 function recordsOfFollower(
@@ -94,44 +96,46 @@ function recordsOfFollower(
 ): string[][] {
   const known = resolveCopyOf(view, lead)?.roleHistory.resolvedRecords ?? [];
   const leads = known.filter(isLead).filter(({ author }) => author === lead);
-  const led = spansOf(leads.filter(isAbout(lead)));
-  // The lead's clock may run ahead.
-  const time = Math.max(now, lasts(led) ? (led.at(-1)?.[0] ?? 0) : 0);
-  const claimed = claimedBy(self, records);
-  const own = ownSpans(self, claimed, known);
-  const stays = ownRole === "begins" || (ownRole === "stays" && lasts(claimed));
-  const ofSelf = records.filter(isAbout(self));
-  const sinceHere: RoleSpan = [
-    (ofSelf.length > 0 ? spansOf(ofSelf) : claimed)[0]?.[0] ?? time,
-    Number.POSITIVE_INFINITY,
-  ];
-  const leadTags = lasts(led)
-    ? leads.flatMap((record) => tagsOfSpans("M", record.subject, commonSpans(spansOf([record]), [sinceHere])))
-    : [
-        ...tagsOfSpans("M", lead, heldFrom(maintainedBy(lead, records), time)),
-        ...records
-          .filter(isLead)
-          .filter(({ subject }) => subject !== lead)
-          .map((record) => closeRoleRecordTag(record, time)),
-      ];
+  const leading = leads.find((record) => record.subject === lead && record.isOpenEnded);
+  const time = Math.max(now, leading ? lastStartOf(leading) : 0); // the lead's clock may run ahead
 
-  const former = records.filter(isLead).map(({ subject }) => subject);
-  const ofLead = standingRoles(view).find(({ event }) => event.pubkey === lead)?.listedMaintainers;
+  const ofSelf = aboutItsAuthor(self, records);
+  const isHere =
+    ownRole === "begins" || (ownRole === "stays" && lasts(spansOf(ofSelf.filter(isOfMaintainer))));
+  const own = agreedSpans(self, ofSelf, known);
+
+  const formerLeads = records.filter(isLead).filter(({ subject }) => subject !== lead);
+  const listedByLead = standingRoles(view).find(({ event }) => event.pubkey === lead)?.listedMaintainers;
+  const ends = ({ role, subject }: RoleRecord) => {
+    if (role === "o") return ownRole === "ends" && subject === self;
+    // Whom others list as well, the lead couldn't remove alone.
+    return ownRole !== "stays" || formerLeads.some(isAbout(subject)) || listedByLead?.has(subject) === true;
+  };
   const others = records.filter(
-    ({ role, subject }) => role === "m" && subject !== self && (lasts(led) || subject !== lead),
+    ({ role, subject }) =>
+      role === "o" || (role === "m" && subject !== self && (leading || subject !== lead)),
   );
-  // Whom others list as well, the lead couldn't remove alone.
-  const isLeftToLead = ({ subject }: RoleRecord) =>
-    ownRole !== "stays" || former.includes(subject) || ofLead?.has(subject) === true;
-  const moderators = records.filter(({ role }) => role === "o");
   return [
-    ...leadTags,
-    ...tagsOfSpans("m", self, stays ? heldFrom(own, time) : heldUntil(own, time)),
-    ...others.map((record) => (isLeftToLead(record) ? closeRoleRecordTag(record, time) : tagOf(record))),
-    ...moderators.map((record) =>
-      ownRole === "ends" && record.subject === self ? closeRoleRecordTag(record, time) : tagOf(record),
-    ),
+    ...(leading
+      ? sinceTheyCame(leads, spansOf(ofSelf)[0]?.[0] ?? time)
+      : [
+          ...tagsOfSpans(
+            "M",
+            lead,
+            heldFrom(spansOf(records.filter(isOfMaintainer).filter(isAbout(lead))), time),
+          ),
+          ...formerLeads.map((record) => closeRoleRecordTag(record, time)),
+        ]),
+    ...tagsOfSpans("m", self, isHere ? heldFrom(own, time) : heldUntil(own, time)),
+    ...others.map((record) => (ends(record) ? closeRoleRecordTag(record, time) : tagOf(record))),
   ];
+}
+
+/** Who led since somebody came. */
+function sinceTheyCame(leads: readonly RoleRecord[], start: number): string[][] {
+  return leads.flatMap((record) =>
+    tagsOfSpans("M", record.subject, commonSpans(spansOf([record]), [[start, Number.POSITIVE_INFINITY]])),
+  );
 }
 
 function recordsOfNewLead(
@@ -146,44 +150,32 @@ function recordsOfNewLead(
   const named = records.find((record) => isLead(record) && record.isOpenEnded && record.subject !== self);
   const former = present ?? named?.subject;
   const source = present === undefined ? copy : (resolveCopyOf(copy, present) ?? copy);
-  const known = source.roleHistory.resolvedRecords;
-  const own = ownSpans(self, claimedBy(self, records), known);
-  const list = takeOverList(
-    records.filter((record) => !isLead(record)),
-    known,
-    source,
-    now,
-  ).filter((record) => record.subject !== self || record.role === "o");
-  const others = list.filter(({ role, subject }) => role === "o" || subject !== former);
+  const { resolvedRecords: known } = source.roleHistory;
+  const own = agreedSpans(self, aboutItsAuthor(self, records), known);
+  const list = takeOverList(self, records, known, source, now);
+  const others = list.filter(({ role, subject }) => role === "o" || subject !== former).map(tagOf);
 
   if (former === undefined || !isStanding(former, copy)) {
     const goneSince = copy.deletedAnnouncementTimestamps.get(former ?? "") ?? now;
+    const ofFormer = records.filter(isOfMaintainer).filter(({ subject }) => subject === former);
     return [
       ...tagsOfSpans("M", self, heldFrom(own, now)),
-      ...others.map(tagOf),
-      ...(former ? tagsOfSpans("m", former, heldUntil(maintainedBy(former, records), goneSince)) : []),
+      ...others,
+      ...(former ? tagsOfSpans("m", former, heldUntil(spansOf(ofFormer), goneSince)) : []),
     ];
   }
-  const leads =
-    present === undefined
-      ? records.filter(isLead)
-      : known.filter(isLead).filter(({ author }) => author === present);
-  const starts = leads
-    .filter(({ isOpenEnded }) => isOpenEnded)
-    .map(({ boundaries }) => Number(boundaries.at(-1) ?? 0));
-  const time = Math.max(now, ...starts);
-  const ledBy = (pubkey: string) => spansOf(leads.filter(isAbout(pubkey)));
-  const formerLeads = unique(leads.map(({ subject }) => subject)).filter((pubkey) => pubkey !== self);
+
+  const leads = present
+    ? known.filter(isLead).filter(({ author }) => author === present)
+    : records.filter(isLead);
+  const time = Math.max(now, ...leads.filter(({ isOpenEnded }) => isOpenEnded).map(lastStartOf)); // clocks are apart
+  const ofFormer = list.filter(({ role, subject }) => role === "m" && subject === former);
   return [
-    ...formerLeads.flatMap((pubkey) => tagsOfSpans("M", pubkey, heldUntil(ledBy(pubkey), time))),
-    ...tagsOfSpans("M", self, heldFrom(ledBy(self), time)),
+    ...leads.filter(({ subject }) => subject !== self).map((record) => closeRoleRecordTag(record, time)),
+    ...tagsOfSpans("M", self, heldFrom(spansOf(leads.filter(isAbout(self))), time)),
     ...tagsOfSpans("m", self, heldUntil(own, time)),
-    ...tagsOfSpans(
-      "m",
-      former,
-      heldFrom(spansOf(list.filter(({ role }) => role === "m").filter(isAbout(former))), time),
-    ),
-    ...others.map(tagOf),
+    ...tagsOfSpans("m", former, heldFrom(spansOf(ofFormer), time)),
+    ...others,
   ];
 }
 
@@ -192,14 +184,17 @@ function recordsOfNewLead(
  * when a role ends, they have it unless they left.
  */
 function takeOverList(
+  self: string,
   own: readonly RoleRecord[],
   known: readonly RoleRecord[],
   view: RepositoryView,
   now: number,
 ): RoleRecord[] {
   const isClear = ({ boundaries }: RoleRecord) => boundaries.at(-1) !== "defer";
-  const taken = known.filter((record) => !isLead(record) && isClear(record));
-  const records = new Map([...own, ...taken].map((record) => [record.key, record]));
+  const isOfOthers = ({ role, subject }: RoleRecord) => role === "o" || (role === "m" && subject !== self);
+  const records = new Map(
+    [...own, ...known.filter(isClear)].filter(isOfOthers).map((record) => [record.key, record]),
+  );
   const declining = standingRoles(view).filter(
     ({ authorDeclinesMaintainership }) => authorDeclinesMaintainership,
   );
@@ -220,9 +215,3 @@ function isStanding(pubkey: string, view: RepositoryView): boolean {
     ({ event, authorCannotMaintain }) => event.pubkey === pubkey && !authorCannotMaintain,
   );
 }
-
-const tagOf = ({ role, subject, boundaries }: RoleRecord): string[] => [
-  role,
-  subject,
-  ...boundaries.map(String),
-];

@@ -82,7 +82,14 @@ interface Whereabouts {
 /**
  * The role tags of a maintainer's announcement after a change of its list. Somebody who has left is only invited by a role
  * that starts again: each role of theirs ends first that the list still has, and who isn't on it gets one that ends as it
- * starts. Whoever is here through a colleague has been since then.
+ * starts. Whoever is here through a colleague has been since then. A leads, and at 50
+ *
+ *     invites B, who is new                      M A              →  M A | m B 50
+ *     removes B                                  M A | m B 10     →  M A | m B 10 50
+ *     invites B, whom they removed at 20         M A | m B 10 20  →  M A | m B 10 20 50
+ *     invites B, who left and is still listed    M A | m B 10     →  M A | m B 10 50 50
+ *     invites B, who left a colleague’s list     M A              →  M A | m B 50 50 50
+ *     invites B, whom C has listed since 30      M A | m C 10     →  M A | m C 10 | m B 30 50 50
  */
 export function buildChangedRosterTags(
   own: NostrEvent,

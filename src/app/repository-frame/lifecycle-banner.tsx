@@ -3,7 +3,7 @@ import { Fragment, type ReactNode } from "react";
 import { Link } from "react-router";
 import { AdvancedRepairLink } from "@/admin/membership/advanced-repair-link";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { mayBecomeLead, otherLeads } from "@/events/authority/succession";
+import { leadToFollow, mayBecomeLead, otherLeads } from "@/events/authority/succession";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { formatUnixTime } from "@/lib/date-text";
 import { formatRelativeTime } from "@/lib/time-text";
@@ -24,18 +24,17 @@ export function RepoLifecycleBanner({ repo, basePath, visitor }: RepoLifecycleBa
   const { coordinateStatus: status, coordinateStatusChangedAt: changedAt = 0 } = repo;
   if (status === "redirect") return null;
   if (status === "active") {
-    const leaderless = visitor === repo.selectedMaintainer && repo.leadResolution.source === "pending";
-    const [successor] = leaderless ? otherLeads(repo, visitor) : [];
+    const successor = leadToFollow(repo, visitor);
     if (successor === undefined) return null;
     return (
       <Banner
         icon={UserX}
-        title="The lead whom your copy of this repository names is gone."
+        title="Your copy of this repository still names its former lead."
         text={
           <>
             <UserLink pubkey={successor} variant="inline" /> leads it now.{" "}
-            <AdvancedRepairLink basePath={basePath}>Name them as the lead</AdvancedRepairLink>, and whoever
-            comes here is led to their copy.
+            <AdvancedRepairLink basePath={basePath}>Name them as the lead</AdvancedRepairLink>: you keep your
+            role when others go, and whoever comes to your copy is led to theirs.
           </>
         }
       />

@@ -1,7 +1,8 @@
-import { unique } from "@/lib/sets";
+import { unique, without } from "@/lib/sets";
 import { type AnnouncementRoleAnalysis, analyzeAnnouncementRoles } from "./announcement-roles";
 import { standingAnnouncements } from "./maintainer-graph";
 import type { RepositoryView } from "./repository-view";
+import { resolveCopyOf, resolveRepositoryView } from "./resolve-repository";
 
 type Known = Pick<
   RepositoryView,
@@ -30,6 +31,25 @@ export function leadsToChoose(copy: RepositoryView, openLead: string | undefined
   const named = own?.listedRoles.filter(({ role }) => role === "M").map(({ pubkey }) => pubkey) ?? [];
   const others = unique([...otherLeads(copy, self), ...(openLead ? [openLead] : [])]);
   return others.filter((pubkey) => pubkey !== self && !(named.length === 1 && named[0] === pubkey));
+}
+
+/** The lead whom a member's copy doesn't name: whom it names is gone, or has handed over. */
+export function leadToFollow(view: RepositoryView, member: string | undefined): string | undefined {
+  const copy = member === undefined ? undefined : resolveCopyOf(view, member);
+  if (member === undefined || !copy?.confirmedMembers.includes(member)) return undefined;
+  const { source, path, leadMaintainer } = copy.leadResolution;
+  if (source === "pending") return otherLeads(copy, member)[0];
+  return source === "explicit" && path.length > 2 ? leadMaintainer : undefined;
+}
+
+/** Who loses their role with somebody's copy: their own ones name nobody else who stays. */
+export function membersOnlyThrough(view: RepositoryView, pubkey: string): readonly string[] {
+  const { leadMaintainer: lead } = view.leadResolution;
+  const others = view.confirmedMembers.filter((member) => member !== pubkey);
+  if (lead === undefined || lead === pubkey) return others;
+  const remaining = standingAnnouncements(view).filter((announcement) => announcement.pubkey !== pubkey);
+  const after = resolveRepositoryView(remaining, lead, view.identifier);
+  return without(others, after?.confirmedMembers ?? []);
 }
 
 /** Whether somebody maintains the repository by their own word, and could declare themselves its lead. */

@@ -1,8 +1,9 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { type ReactNode, useId, useState } from "react";
+import { Fragment, type ReactNode, useId, useState } from "react";
 import { useNavigate } from "react-router";
 import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { membersOnlyThrough } from "@/events/authority/succession";
 import { getRepoRelays } from "@/events/repository/announcement";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import {
@@ -10,6 +11,7 @@ import {
   deleteRepoAnnouncementAction,
 } from "@/identity/actions/react-and-delete-actions";
 import { useUserPath } from "@/identity/names/use-verified-nip05";
+import { UserName } from "@/identity/people/user-link";
 import { trimToOptional } from "@/lib/text-lists";
 import { fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
 import {
@@ -79,6 +81,7 @@ function DeletionForm({
   const resolved = useResolvedRepo();
   const hasColleagues = repo.confirmedMaintainers.some((pubkey) => pubkey !== announcement.pubkey);
   const isLead = repo.leadResolution.leadMaintainer === announcement.pubkey;
+  const losing = membersOnlyThrough(repo, announcement.pubkey);
   const hasLed = analyzeAnnouncementRoles(announcement).roleRecords.some(
     ({ role, subject, isOpenEnded }) => role === "M" && subject === announcement.pubkey && !isOpenEnded,
   );
@@ -133,6 +136,21 @@ function DeletionForm({
                   ? "You led this repository once: what any maintainer decided in that time may no longer count."
                   : "What you decided about its issues and pull requests may no longer count."}{" "}
                 To keep that, leave the repository in its settings instead.
+              </p>
+            )}
+            {!isLead && losing.length > 0 && (
+              <p>
+                <strong>
+                  {losing.map((pubkey, position) => (
+                    <Fragment key={pubkey}>
+                      {position > 0 && ", "}
+                      <UserName pubkey={pubkey} />
+                    </Fragment>
+                  ))}{" "}
+                  would lose their role
+                </strong>{" "}
+                with your copy, since theirs name nobody else. They can name the lead in advanced repair
+                first.
               </p>
             )}
             {hasColleagues && isLead && (
