@@ -24,13 +24,13 @@ export async function writePackfile(objects: readonly PackableObject[]): Promise
   view.setUint32(4, 2);
   view.setUint32(8, objects.length);
 
-  const chunks = [header];
+  const chunks: Uint8Array[] = [header];
   for (let start = 0; start < objects.length; start += WRITE_BATCH) {
     const batch = objects.slice(start, start + WRITE_BATCH);
     const streams = await Promise.all(batch.map((object) => zlibWrap(object.data)));
     batch.forEach((object, i) => {
       chunks.push(writePackObjectHeader(TYPE_NUMBERS[object.type], object.data.length));
-      chunks.push(streams[i] ?? new Uint8Array());
+      for (const piece of streams[i] ?? []) chunks.push(piece);
     });
   }
 

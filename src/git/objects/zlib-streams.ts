@@ -1,4 +1,5 @@
-import { joinBytes, readByteStream } from "@/lib/byte-streams";
+import { readPieces } from "@/lib/byte-streams";
+import { handBackThread } from "@/lib/hand-back-thread";
 import { GitDataError } from "./git-data-error";
 import { unshared } from "./git-objects";
 import { inflateInto } from "./inflate";
@@ -31,9 +32,10 @@ export function* inflateZlibAt(
   return { data, end };
 }
 
-export function adler32(bytes: Uint8Array): number {
-  let a = 1;
-  let b = 0;
+/** Of bytes that follow others, whose checksum is given. */
+export function adler32(bytes: Uint8Array, before = 1): number {
+  let a = before % 0x10000;
+  let b = Math.floor(before / 0x10000);
   for (let start = 0; start < bytes.length; start += ADLER_RUN) {
     const end = Math.min(start + ADLER_RUN, bytes.length);
     for (let i = start; i < end; i++) {
@@ -46,15 +48,27 @@ export function adler32(bytes: Uint8Array): number {
   return b * 0x10000 + a;
 }
 
-export async function zlibWrap(data: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
+/** Browsers compress a piece on the page's own thread, and all of it before anything else. */
+const PIECE_BYTES = 256 * 1024;
+
+/** Gives the stream in pieces: what is large is joined once, by whoever needs it whole. */
+export async function zlibWrap(data: Uint8Array): Promise<Uint8Array[]> {
   const compression = new CompressionStream("deflate-raw");
   const writer = compression.writable.getWriter();
-  const [{ bytes }] = await Promise.all([
-    readByteStream(compression.readable),
-    writer.write(unshared(data)),
-    writer.close(),
-  ]);
-  const checksum = new Uint8Array(ADLER_BYTES);
-  new DataView(checksum.buffer).setUint32(0, adler32(data));
-  return joinBytes([Uint8Array.of(0x78, 0x01), bytes, checksum]);
+  let checksum = 1;
+  const write = async () => {
+    for (let at = 0; at < data.length; at += PIECE_BYTES) {
+      if (at > 0) await handBackThread();
+      const piece = data.subarray(at, at + PIECE_BYTES);
+      checksum = adler32(piece, checksum);
+      await writer.write(unshared(piece));
+    }
+    await writer.close();
+  };
+  const parts: Uint8Array[] = [Uint8Array.of(0x78, 0x01)];
+  const read = readPieces(compression.readable, (piece) => void parts.push(piece));
+  await Promise.all([read, write()]);
+  const end = new Uint8Array(ADLER_BYTES);
+  new DataView(end.buffer).setUint32(0, checksum);
+  return [...parts, end];
 }

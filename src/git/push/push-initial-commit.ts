@@ -6,7 +6,7 @@ import { type ReceivePackReport, sendReceivePack } from "../wire/receive-pack";
 
 interface FirstPush {
   readonly commitHash: string;
-  readonly packfile: Uint8Array;
+  readonly packfile: Uint8Array<ArrayBuffer>;
 }
 
 /** Fails with the server's own reason unless it took the first commit. */

@@ -78,7 +78,8 @@ export interface TakenPush extends PushProgress {
 
 /** What the pushes of one call share. */
 interface PushContext extends GraspPush {
-  packfile: Uint8Array;
+  /** All servers get the same, and nobody copies it for each. */
+  packfile: Blob;
   /** What every server must hold, by ref. */
   desiredRefs: ReadonlyMap<RefName, string>;
   /** All that branches and tags of the servers stand at, as far as they have told. */
@@ -119,7 +120,7 @@ export async function pushToGraspServers(push: GraspPush): Promise<TakenPush> {
     );
   }
   const objects = uniqueObjects(push.objects);
-  const packfile = await writePackfile(objects);
+  const packfile = new Blob([await writePackfile(objects)]);
   throwIfAborted(signal);
   const context = {
     ...push,

@@ -11,7 +11,7 @@ import { makeBlobObject, ZERO_OBJECT_ID } from "../objects/git-objects";
 import { writePackfile } from "../objects/packfile-writer";
 import { makeTreeObject } from "../objects/tree-objects";
 import { encodePktLine, FLUSH } from "./pkt-lines";
-import { buildReceivePackRequest, parseReportStatus, type RefUpdate, sendReceivePack } from "./receive-pack";
+import { parseReportStatus, type RefUpdate, receivePackCommands, sendReceivePack } from "./receive-pack";
 import { fetchReceivePackRefs } from "./ref-advertisement";
 
 let folder: string;
@@ -103,12 +103,11 @@ test("an aborted push sends nothing", async () => {
 
 test("capabilities are asked for only when offered", () => {
   const update = { oldHash: "0", newHash: "1", refName: branchRef("x") };
-  const request = (...offered: string[]) =>
-    new TextDecoder().decode(buildReceivePackRequest([update, update], new Uint8Array([65]), offered));
+  const request = (...offered: string[]) => receivePackCommands([update, update], offered);
   expect(request("delete-refs", "report-status", "ofs-delta")).toBe(
-    "002f0 1 refs/heads/x\0report-status delete-refs\n00150 1 refs/heads/x\n0000A",
+    "002f0 1 refs/heads/x\0report-status delete-refs\n00150 1 refs/heads/x\n0000",
   );
-  expect(request()).toBe("00150 1 refs/heads/x\n00150 1 refs/heads/x\n0000A");
+  expect(request()).toBe("00150 1 refs/heads/x\n00150 1 refs/heads/x\n0000");
 });
 
 test.each([

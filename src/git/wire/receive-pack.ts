@@ -1,5 +1,4 @@
 import { throwIfAborted } from "@/lib/abort-signals";
-import { joinBytes } from "@/lib/byte-streams";
 import type { RefName } from "@/lib/ref-name";
 import { ZERO_OBJECT_ID } from "../objects/git-objects";
 import { gitHttpErrorFromResponse, readAnswer } from "./http-answer";
@@ -34,17 +33,17 @@ const MAX_REPORT_BYTES = 4 * 1024 ** 2;
 const textEncoder = new TextEncoder();
 const textDecoder = new TextDecoder();
 
-export function buildReceivePackRequest(
+/** What stands before the pack in a request. */
+export function receivePackCommands(
   updates: readonly RefUpdate[],
-  packfile: Uint8Array,
   serverCapabilities: readonly string[],
-): Uint8Array<ArrayBuffer> {
+): string {
   const requested = ["report-status", "delete-refs"].filter((name) => serverCapabilities.includes(name));
   const commands = updates.map(({ oldHash, newHash, refName }, i) => {
     const capabilities = i === 0 && requested.length > 0 ? `\0${requested.join(" ")}` : "";
     return encodePktLine(`${oldHash} ${newHash} ${refName}${capabilities}\n`);
   });
-  return joinBytes([textEncoder.encode(commands.join("") + FLUSH), packfile]);
+  return commands.join("") + FLUSH;
 }
 
 export function parseReportStatus(response: string): ReceivePackReport {
@@ -73,7 +72,7 @@ export function parseReportStatus(response: string): ReceivePackReport {
 export async function sendReceivePack(
   cloneUrl: string,
   updates: readonly (RefUpdate | RefValue)[],
-  packfile: Uint8Array,
+  packfile: Blob | Uint8Array<ArrayBuffer>,
   signal?: AbortSignal,
   headersFor?: HeadersFor,
 ): Promise<ReceivePackReport> {
@@ -104,7 +103,8 @@ export async function sendReceivePack(
       "Content-Type": "application/x-git-receive-pack-request",
       Accept: "application/x-git-receive-pack-result",
     },
-    body: buildReceivePackRequest(missing, packfile, capabilities),
+    // Browsers copy bytes for a request on the page's own thread, which takes them seconds. Of a blob they read beside it.
+    body: new Blob([receivePackCommands(missing, capabilities), packfile]),
     signal,
   });
   if (!response.ok) throw await gitHttpErrorFromResponse(response, requestUrl, cloneUrl, "push to");
