@@ -101,7 +101,7 @@ export const ITEM_EVENT_KINDS: ReadonlyMap<number, ItemEventKind> = new Map([
   [NOTE_KIND, reply("Note")],
   [GIT_REPLY_KIND, reply("Reply")],
   [REACTION_KIND, { name: "Reaction", tag: "e", counted: "last", list: "reactions" }],
-  [ZAP_RECEIPT_KIND, { name: "Zap", tag: "e", counted: "root", list: "zaps" }],
+  [ZAP_RECEIPT_KIND, { name: "Zap", tag: "e", counted: "root", list: "zaps", comesWithLists: true }],
   [DELETION_KIND, { name: "Deletion", tag: "e", comesWithLists: true, mayBePrivate: true }],
   [CI_JOB_RESULT_KIND, ciResult],
   [CI_WORKFLOW_RESULT_KIND, ciResult],

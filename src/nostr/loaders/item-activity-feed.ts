@@ -148,7 +148,7 @@ class RelayActivity {
           tap((reading) => reading === "read" && markItemsRead(ids)),
           ignoreElements(),
         );
-        return merge(reading, found, comments.read(ids).pipe(intoStore));
+        return merge(reading, found, comments.read(ids).pipe(intoStore, tap(this.#lookForDeletion)));
       }),
     );
     const deletionsFound = this.#found$.pipe(

@@ -1,9 +1,12 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { getZapEntry } from "@/events/discussion/zap-events";
-import { REACTION_KIND, STATUS_KIND_SET } from "@/events/event-kinds";
+import { COMMENT_KIND, REACTION_KIND } from "@/events/event-kinds";
 import { repositoriesOf } from "@/events/items/item-events";
+import { tagValues } from "@/events/tag-values";
 import { compareEventsByTime } from "@/lib/newest-first";
+import { deletionTombstones } from "@/nostr/event-store";
+import { needsRight } from "@/repo/items/item-models";
 import {
   isNotificationArchived,
   isNotificationRead,
@@ -142,8 +145,15 @@ interface ThreadCircumstances {
   lookUp: EventLookUp;
   /** Zaps of which it isn't known yet whether they are about an issue, patch or pull request. */
   unconfirmedZapIds: ReadonlySet<string>;
-  /** Those statuses that were set by somebody who may. */
+  /** Those statuses, notes and new versions that are by somebody who may. */
   validStatusEventIds: ReadonlySet<string>;
+}
+
+/** Whether the author of the item has deleted it, as far as the event tells who that is. */
+function isDeletedItem(id: string, event: NostrEvent): boolean {
+  const authors =
+    event.kind === COMMENT_KIND ? tagValues(event, "P") : [event.pubkey, ...tagValues(event, "p")];
+  return authors.some((author) => deletionTombstones.isDeletedByAuthor(id, author));
 }
 
 /** One item for each thread in which others addressed the person. */
@@ -154,9 +164,10 @@ export function* buildThreadNotifications(
   { lookUp, unconfirmedZapIds, validStatusEventIds }: ThreadCircumstances,
 ): Generator<void, ThreadNotification[]> {
   const threads = yield* groupEvents(events, (event) => {
-    if (STATUS_KIND_SET.has(event.kind) && !validStatusEventIds.has(event.id)) return undefined;
+    if (needsRight(event) && !validStatusEventIds.has(event.id)) return undefined;
     if (unconfirmedZapIds.has(event.id) || isUnprovenZap(event, pubkey)) return undefined;
-    return isNotificationFor(event, pubkey) ? notificationThreadKey(event, lookUp) : undefined;
+    const root = isNotificationFor(event, pubkey) ? notificationThreadKey(event, lookUp) : undefined;
+    return root && isDeletedItem(root, event) ? undefined : root;
   });
   const items: ThreadNotification[] = [];
   for (const [rootId, group] of threads) {

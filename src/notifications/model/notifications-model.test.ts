@@ -8,6 +8,8 @@ import { sampleZapReceipt } from "@/events/discussion/sample-zap";
 import { sampleEvent } from "@/events/sample-event";
 import { rememberWalletService } from "@/identity/wallet/zap-standing";
 import { unixNow } from "@/lib/newest-first";
+import { deletionTombstones } from "@/nostr/event-store";
+import { person } from "../../../world/people";
 import type { NotificationReadState } from "../read-state/read-state";
 import { type Notifications, NotificationsModel } from "./notifications-model";
 
@@ -52,6 +54,16 @@ const answer = (item: NostrEvent) => [
 ];
 const shown = () => latest?.items.map(({ rootId, events }) => [rootId, events.map(({ id }) => id)]);
 
+it("tells nothing more of an item once its author has deleted it", async () => {
+  const author = person("grace");
+  const standing = say(1621, BEN, ["a", GARDEN]);
+  const deleted = author.sign({ kind: 1621, tags: [["a", GARDEN]] });
+  deletionTombstones.add(author.sign({ kind: 5, tags: [["e", deleted.id]] }));
+  const scope = [...answer(deleted), ["P", author.pubkey], ["p", ME]];
+  add(sampleEvent({ kind: 1111, pubkey: BEN, tags: scope }));
+  await expect.poll(shown).toEqual([[standing.id, [standing.id]]]);
+});
+
 it("gathers by thread what others say to somebody, and what of it is unread", async () => {
   const issue = say(1621, ME, ["a", GARDEN]);
   const comment = say(1111, BEN, ...answer(issue));
@@ -59,11 +71,12 @@ it("gathers by thread what others say to somebody, and what of it is unread", as
   const ownAnswer = say(1111, ME, ...answer(issue));
   const request = say(1618, BEN, ["a", GARDEN]);
   const merging = say(1631, BEN, ...answer(request)); // its author may
+  const foreign = [1619, 1624].map((kind) => say(kind, CLEO, ...answer(request)));
   await expect.poll(shown).toEqual([
     [request.id, [merging.id, request.id]],
     [issue.id, [comment.id]],
   ]);
-  expect([closing, ownAnswer].some(({ id }) => JSON.stringify(shown()).includes(id))).toBe(false);
+  expect([closing, ownAnswer, ...foreign].some(({ id }) => JSON.stringify(shown()).includes(id))).toBe(false);
   expect(latest?.unreadCount).toBe(2);
 
   readState$.next({ rb: comment.created_at, ri: [], ab: 0, ai: [request.id, merging.id] });

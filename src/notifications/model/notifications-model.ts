@@ -19,12 +19,11 @@ import {
 } from "rxjs";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { itemsOf } from "@/events/items/item-events";
-import { isStatusEvent } from "@/events/items/status-event";
 import { walletServicesRead$ } from "@/identity/wallet/zap-standing";
 import { gather } from "@/lib/gather";
 import { handBackThread, workInSlices } from "@/lib/hand-back-thread";
 import { latestInTurn } from "@/lib/latest-in-turn";
-import { ValidStatusEventIdsModel } from "@/repo/items/item-models";
+import { needsRight, ValidStatusEventIdsModel } from "@/repo/items/item-models";
 import { synchronous } from "@/repo/synchronous-store";
 import type { NotificationReadState } from "../read-state/read-state";
 import {
@@ -58,7 +57,7 @@ const NO_IDS: ReadonlySet<string> = new Set();
 const STATUSES_JUDGED_AT_ONCE = 50;
 
 /**
- * The statuses among the events that were set by somebody who may. There may be thousands of items to look at: they
+ * The statuses, notes and new versions among the events that are by somebody who may. There may be thousands of items to look at: they
  * are taken up a few at a time.
  */
 function validStatuses(
@@ -67,7 +66,7 @@ function validStatuses(
   deletionEvidence$: Observable<NostrEvent[]>,
 ): Observable<ReadonlySet<string>> {
   const rootsOf = (events: Events) =>
-    Array.from(events, (event) => (isStatusEvent(event) ? itemsOf(event) : [])).flat();
+    Array.from(events, (event) => (needsRight(event) ? itemsOf(event) : [])).flat();
   const roots$ = events$.pipe(auditTime(CHANGES_GATHERED_MS), mergeMap(rootsOf), distinct());
   return roots$.pipe(
     gather(0, STATUSES_JUDGED_AT_ONCE),
@@ -179,6 +178,7 @@ export function NotificationsModel(
       walletServicesRead: walletServicesRead$,
       ancestorCame: ancestorCame$,
       addressed: addressed$,
+      deletions: deletionEvidence$.pipe(startWith([])), // what is said of a deleted item goes with it
     }).pipe(
       auditTime(CHANGES_GATHERED_MS),
       latestInTurn((inputs, signal) => workInSlices(buildNotifications(pubkey, inputs, lookUp), signal)),

@@ -21,11 +21,12 @@ import {
   withLatestFrom,
 } from "rxjs";
 import { gitIndexRelaysSetting } from "@/device/settings";
-import { REPO_ANNOUNCEMENT_KIND, ZAP_RECEIPT_KIND } from "@/events/event-kinds";
+import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND, ZAP_RECEIPT_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
 import type { Dated } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
+import { createTagValueLoader } from "@/nostr/loaders/tag-value-loader";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientRequest, resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
 import { loadCachedEvents } from "@/nostr/subscriptions/read-from-relays";
@@ -36,7 +37,9 @@ import {
   repoStarFilter,
   repoZapFilter,
 } from "../model/notification-events";
+import { unreadVisibleEventIds } from "../model/notification-items";
 import { isGitItemThread } from "../model/notification-root-kind";
+import type { Notifications } from "../model/notifications-model";
 import type { NotificationPlaces } from "./notification-places";
 import { eventsLeftBehind, type NotificationReadState } from "./read-state";
 
@@ -125,6 +128,31 @@ export function loadLeftBehind(
       );
     }),
     tap((event) => eventStore.add(event)),
+  );
+}
+
+const deletionLoader = createTagValueLoader(relayPool, "e", {
+  kinds: [DELETION_KIND],
+  eventStore,
+  bufferTime: 2000,
+});
+
+/** Whoever takes back what they said tells those to whom they said it: nobody is to be called for that any more. */
+export function loadDeletions(
+  inbox$: Observable<Notifications | undefined>,
+  { inboxes$ }: NotificationPlaces,
+): Observable<unknown> {
+  return inbox$.pipe(
+    mergeMap((inbox) => {
+      const unread = inbox?.items.filter((item) => unreadVisibleEventIds(item).length > 0) ?? [];
+      return unread.flatMap((item) => [
+        ...(item.kind === "thread" ? [item.rootId] : []),
+        ...unreadVisibleEventIds(item),
+      ]);
+    }),
+    distinct(),
+    withLatestFrom(inboxes$),
+    mergeMap(([value, relays]) => deletionLoader({ value, relays })),
   );
 }
 

@@ -80,6 +80,10 @@ class RelayHistory {
     return this.readSince > 0 && this.readSince < Number.POSITIVE_INFINITY;
   }
 
+  hasMoreSince(time: number): boolean {
+    return this.hasMore && this.readSince > time;
+  }
+
   get hasEvents(): boolean {
     return this.#marks.some(({ seen }) => seen.size > 0);
   }
@@ -141,6 +145,9 @@ function turnPage(mark: Mark, page: readonly NostrEvent[], after: number): void 
   }
 }
 
+/** Every page counts what is unread; who was never here before may have thousands. */
+const MOST_UNREAD_BLOCKS = 5;
+
 /** What arrives together shows together. */
 const SETTLE_MS = 200;
 
@@ -192,6 +199,7 @@ export function createNotificationHistoryLoader(
   let blockSize: number | undefined;
   let isOpen = false;
   let isCutShort = false;
+  let unreadBlocks = 0;
 
   running.add(
     relays$.subscribe((relays) => {
@@ -252,8 +260,11 @@ export function createNotificationHistoryLoader(
     isCutShort = !isWhole;
     historyHasMore$.next(!isWhole || relays.some(({ hasMore }) => hasMore));
     if (isWhole) checkArchive();
+    const isUnreadLeft = isWhole && !isOpen && relays.some((history) => history.hasMoreSince(readBefore()));
     historyLoading$.next(false);
     catchUp();
+    if (isUnreadLeft && blockSize && !historyLoading$.value && ++unreadBlocks < MOST_UNREAD_BLOCKS)
+      loadNext(blockSize);
   }
 
   function loadNext(pageSize: number): void {

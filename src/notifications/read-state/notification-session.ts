@@ -11,14 +11,15 @@ import {
   tap,
 } from "rxjs";
 import type { RepoCoordinate } from "@/events/coordinates";
-import { eventStore } from "@/nostr/event-store";
+import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { loadCachedEvents } from "@/nostr/subscriptions/read-from-relays";
 import { notificationHistoryFilters } from "../model/notification-events";
+import { type Notifications, NotificationsModel } from "../model/notifications-model";
 import { RepoSelectionSync } from "../repository-ordering/selection-sync";
 import { recordNotificationSnapshot } from "../versions/version-history";
 import { compactReadState } from "./compact-read-state";
-import { discoverNotifications, loadLeftBehind, watchUnconfirmedZaps } from "./discovery";
+import { discoverNotifications, loadDeletions, loadLeftBehind, watchUnconfirmedZaps } from "./discovery";
 import { eventsOfOthers } from "./events-of-others";
 import { createNotificationHistoryLoader, type NotificationHistoryLoader } from "./history-pager";
 import type { NotificationChange } from "./local-read-state";
@@ -42,6 +43,8 @@ export interface NotificationSession {
   readonly repoCoords$: BehaviorSubject<readonly RepoCoordinate[]>;
   /** Zaps of which it isn't known whether they are about an issue, patch or pull request. */
   readonly unconfirmedZapIds$: BehaviorSubject<ReadonlySet<string>>;
+  /** What the screens show; undefined until it has first been put together. */
+  readonly inbox$: BehaviorSubject<Notifications | undefined>;
   /** Goes back beyond the newest. The bell counts all that is unread: wherever people are, the number has to be the same. */
   readonly historyLoader: NotificationHistoryLoader;
   readonly places: NotificationPlaces;
@@ -98,6 +101,7 @@ function startSession(pubkey: string): NotificationSession {
     readState$,
     repoCoords$: new BehaviorSubject<readonly RepoCoordinate[]>([]),
     unconfirmedZapIds$: new BehaviorSubject<ReadonlySet<string>>(new Set()),
+    inbox$: new BehaviorSubject<Notifications | undefined>(undefined),
     historyLoader,
     places,
     discoveryLoading$: new BehaviorSubject(true),
@@ -111,7 +115,7 @@ function startSession(pubkey: string): NotificationSession {
     refCount: 0,
     running,
   };
-  const { repoCoords$, unconfirmedZapIds$, discoveryLoading$ } = session;
+  const { repoCoords$, unconfirmedZapIds$, discoveryLoading$, inbox$ } = session;
 
   running.add(
     // Not within the click that marks thousands: until it is published, the change itself lies in the storage as well.
@@ -127,6 +131,12 @@ function startSession(pubkey: string): NotificationSession {
     }),
   );
 
+  running.add(
+    eventStore
+      .model(NotificationsModel, pubkey, readState$, repoCoords$, unconfirmedZapIds$, deletionEvidenceStream)
+      .subscribe((inbox) => inbox$.next(inbox)),
+  );
+  running.add(loadDeletions(inbox$, places).subscribe());
   running.add(places.repositories$.subscribe((coordinates) => repoCoords$.next(coordinates)));
   running.add(watchUnconfirmedZaps(pubkey, places).subscribe((ids) => unconfirmedZapIds$.next(ids)));
   running.add(
@@ -140,7 +150,7 @@ function startSession(pubkey: string): NotificationSession {
   running.add(() => {
     session.notificationSync.stop();
     historyLoader.destroy();
-    for (const stream of [discoveryLoading$, repoCoords$, unconfirmedZapIds$]) stream.complete();
+    for (const stream of [discoveryLoading$, repoCoords$, unconfirmedZapIds$, inbox$]) stream.complete();
   });
   running.add(loadWhatLongListsName(session).subscribe());
   running.add(loadCachedEvents(notificationHistoryFilters(pubkey), eventStore).subscribe());

@@ -60,6 +60,20 @@ it("marks a thread, and takes that back for this thread alone", () => {
   expect([isRead(session, older), isArchived(session, older)]).toEqual([true, true]);
 });
 
+it("marks only what the inbox shows: a status waits for its time, or for its item to be found", async () => {
+  const issue = issueOf(ben, 3);
+  const tags = [
+    ["e", issue.id, "", "root"],
+    ["p", ada.pubkey],
+  ];
+  const closing = ben.sign({ kind: 1632, created_at: ago(-5), tags });
+  const session = sessionWith({}, issue, closing);
+  const isShown = () => session.inbox$.value?.items.some(({ rootId }) => rootId === issue.id);
+  await expect.poll(isShown).toBe(true);
+  markAsRead(session, issue.id);
+  expect([issue, closing].map((event) => isRead(session, event))).toEqual([true, false]);
+});
+
 it("changes nothing about what is read already, or one's own", () => {
   const [own, known] = [issueOf(ada, 1), issueOf(ben, 2)];
   const session = sessionWith({ ri: [known.id] }, own, known);

@@ -41,8 +41,11 @@ type Change<Target> = (session: NotificationSession, target: Target) => void;
 
 const toThread =
   (make: Change<readonly NostrEvent[]>): Change<string> =>
-  (session, key) =>
-    make(session, eventsOfThread(session.pubkey, session.repoCoords$.value, key));
+  (session, key) => {
+    // Statuses may wait for their time, or for their item to be found: what nobody has seen stays new.
+    const shown = session.inbox$.value?.items.find(({ rootId }) => rootId === key);
+    make(session, shown?.events ?? eventsOfThread(session.pubkey, session.repoCoords$.value, key));
+  };
 const toEvents =
   (make: Change<readonly NostrEvent[]>): Change<readonly string[]> =>
   (session, ids) =>

@@ -1,9 +1,7 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useEffect, useMemo, useState } from "react";
-import { of } from "rxjs";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
-import { type Notifications, NotificationsModel } from "../model/notifications-model";
+import type { Notifications } from "../model/notifications-model";
 import {
   acquireNotificationSession,
   HISTORY_PAGE_LIMIT,
@@ -26,18 +24,7 @@ export function useNotificationSession(): NotificationSession | undefined {
 }
 
 function useInbox(session: NotificationSession | undefined): Notifications | undefined {
-  return use$(() => {
-    if (!session) return of(undefined);
-    const { pubkey, readState$, repoCoords$, unconfirmedZapIds$ } = session;
-    return eventStore.model(
-      NotificationsModel,
-      pubkey,
-      readState$,
-      repoCoords$,
-      unconfirmedZapIds$,
-      deletionEvidenceStream,
-    );
-  }, [session]);
+  return use$(session?.inbox$);
 }
 
 type Action<Target extends unknown[]> = (session: NotificationSession, ...target: Target) => void;

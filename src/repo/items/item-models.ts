@@ -13,9 +13,16 @@ import {
 } from "rxjs";
 import { referencesAnyRepo } from "@/events/authority/repository-coordinates";
 import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
-import { judgeOf } from "@/events/authority/who-may-change-items";
+import { judgeOf, judgeOfCode } from "@/events/authority/who-may-change-items";
 import type { RepoCoordinate } from "@/events/coordinates";
-import { DELETION_KIND, ISSUE_KIND, PATCH_PR_KINDS } from "@/events/event-kinds";
+import {
+  COVER_NOTE_KIND,
+  DELETION_KIND,
+  ISSUE_KIND,
+  PATCH_PR_KINDS,
+  PR_UPDATE_KIND,
+  STATUS_KINDS,
+} from "@/events/event-kinds";
 import { type ItemEventLists, isItem } from "@/events/items/item-events";
 import {
   type ItemSummary,
@@ -192,7 +199,40 @@ function namesEvent(deletion: NostrEvent, id: string): boolean {
 
 const NO_IDS: ReadonlySet<string> = new Set();
 
-/** Those statuses of the items that somebody set who may. */
+/** What only counts when somebody says it who may, and by whose word. */
+const JUDGES = new Map([
+  ...STATUS_KINDS.map((kind) => [kind, judgeOf] as const),
+  [COVER_NOTE_KIND, judgeOf],
+  [PR_UPDATE_KIND, judgeOfCode],
+]);
+
+export function needsRight({ kind }: Pick<NostrEvent, "kind">): boolean {
+  return JUDGES.has(kind);
+}
+
+/** Those statuses, notes and new versions of an item that are by somebody who may. */
+function validChangesOf(
+  item: NostrEvent,
+  deletionEvidence?: Observable<readonly NostrEvent[]>,
+): Model<string[]> {
+  return (store) => {
+    const index = itemEventIndex(synchronous(store));
+    const changed$ = index.changed$.pipe(
+      filter((id) => id === item.id),
+      startWith(item.id),
+    );
+    const repository$ = repositoryOfItem(synchronous(store), item, undefined, deletionEvidence);
+    return combineLatest([repository$, changed$]).pipe(
+      map(([repository]) =>
+        Array.from(index.of(item.id)).flatMap((event) =>
+          JUDGES.get(event.kind)?.(repository)(event, item) ? event.id : [],
+        ),
+      ),
+    );
+  };
+}
+
+/** The same of several items, which are looked for where they aren't at hand. */
 export function ValidStatusEventIdsModel(
   itemIds: readonly string[],
   deletionEvidence?: Observable<readonly NostrEvent[]>,
@@ -201,10 +241,7 @@ export function ValidStatusEventIdsModel(
     if (itemIds.length === 0) return of(NO_IDS);
     const idsOfEach = itemIds.map((id) =>
       store.event(missingEvent(id, itemEventIndex(synchronous(store)).of(id))).pipe(
-        switchMap((item) =>
-          item && isItem(item) ? store.model(ItemStatusModel, item, deletionEvidence) : of(undefined),
-        ),
-        map((summary) => summary?.validStatusEventIds ?? []),
+        switchMap((item) => (item && isItem(item) ? validChangesOf(item, deletionEvidence)(store) : of([]))),
         startWith([]),
         distinctUntilChanged(sameStringList),
       ),
