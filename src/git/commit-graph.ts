@@ -1,3 +1,4 @@
+import { shortCommitId } from "./objects/commit-ids";
 import { type GitCommit, readCommitParents } from "./objects/commit-objects";
 import { commitTimestamp } from "./objects/commit-text";
 import { type PackableObject, ZERO_OBJECT_ID } from "./objects/git-objects";
@@ -157,8 +158,8 @@ export function assertFastForward(
   if (!currentTip || currentTip === ZERO_OBJECT_ID || currentTip === newTip) return;
   if (commitDistances(newTip, commitsAmong(objects)).has(currentTip)) return;
   throw new Error(
-    `Refusing to push: the new tip ${newTip.slice(0, 8)} does not descend from the current branch tip ` +
-      `${currentTip.slice(0, 8)} (it is not in the new tip's ancestry). Pushing it would orphan commits on ` +
+    `Refusing to push: the new tip ${shortCommitId(newTip)} does not descend from the current branch tip ` +
+      `${shortCommitId(currentTip)} (it is not in the new tip's ancestry). Pushing it would orphan commits on ` +
       "the branch — a non-fast-forward update. This usually indicates an incorrect merge base; aborting " +
       "before any history is lost.",
   );

@@ -1,5 +1,6 @@
 import { Bell, LoaderCircle } from "lucide-react";
 import { Link, useLocation } from "react-router";
+import { countedText } from "@/lib/number-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
@@ -7,7 +8,7 @@ import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 function tooltipText({ unreadCount, loading }: BellButtonProps): string {
   if (loading) return "Loading notifications…";
   if (unreadCount === 0) return "Notifications";
-  return `${unreadCount} unread notification${unreadCount === 1 ? "" : "s"}`;
+  return countedText(unreadCount, "unread notification");
 }
 
 interface BellButtonProps {

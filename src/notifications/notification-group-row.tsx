@@ -2,6 +2,7 @@ import { ChevronRight } from "lucide-react";
 import { useId, useState } from "react";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
+import { countedText } from "@/lib/number-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { useRelativeTime } from "@/ui/ticking-time";
 import { narrowNotificationItem } from "./model/notification-items";
@@ -21,8 +22,6 @@ interface GroupRowProps {
   actions: NotificationActions;
   currentView: NotificationView;
 }
-
-const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? "" : "s"}`;
 
 /** All that one person did, which opens below their name. */
 export function NotificationGroupRow({ group, actions, currentView }: GroupRowProps) {
@@ -69,7 +68,7 @@ export function NotificationGroupRow({ group, actions, currentView }: GroupRowPr
           />
         </button>
         <MetaLine>
-          {counted(eventIds.length, "notification")} across {counted(rootCount, "item")}
+          {countedText(eventIds.length, "notification")} across {countedText(rootCount, "item")}
           {time && ` · active ${time}`}
         </MetaLine>
       </div>

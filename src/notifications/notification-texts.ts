@@ -19,7 +19,7 @@ import { isStatusEvent, type StatusName, statusNameFromKind } from "@/events/ite
 import { tagValue } from "@/events/tag-values";
 import { beginningOf } from "@/lib/excerpt";
 import { newestEventOf } from "@/lib/newest-first";
-import { formatCompactNumber } from "@/lib/number-text";
+import { countedText, formatCompactNumber } from "@/lib/number-text";
 import { readableName } from "@/lib/readable-name";
 import { unique } from "@/lib/sets";
 import { eventAnchorId, toNevent } from "@/links/event-reference";
@@ -178,7 +178,7 @@ export function notificationActivitySummary(
     status && statusWord(status, type),
     count(PR_UPDATE_KIND) > 0 && "new revision",
     comments > 0 && `${comments} unread`,
-    coverNotes > 0 && `${coverNotes} ${coverNotes === 1 ? "cover note" : "cover notes"} updated`,
+    coverNotes > 0 && `${countedText(coverNotes, "cover note")} updated`,
     sats > 0 && `${formatCompactNumber(sats)} zapped`,
   ].filter(Boolean);
 

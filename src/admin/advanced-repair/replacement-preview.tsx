@@ -3,6 +3,7 @@ import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles"
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { isRole } from "@/events/authority/role-record";
 import { UserName } from "@/identity/people/user-link";
+import { countedText } from "@/lib/number-text";
 import { without } from "@/lib/sets";
 import { type AdvancedRepairReplacement, diffTagMultisets } from "./repair-announcement";
 
@@ -115,8 +116,7 @@ export function ReplacementPreview({ repo, preview, changes }: ReplacementPrevie
             <pre className="rounded-md border p-3 font-mono text-xs wrap-anywhere whitespace-pre-wrap">
               {changes.removed.map((tag) => `− ${tag.join(" ")}\n`)}
               {changes.added.map((tag) => `+ ${tag.join(" ")}\n`)}
-              {changes.unchangedRecords > 0 &&
-                `${changes.unchangedRecords} unchanged record${changes.unchangedRecords === 1 ? "" : "s"}`}
+              {changes.unchangedRecords > 0 && countedText(changes.unchangedRecords, "unchanged record")}
             </pre>
           ) : (
             "No changes yet — the replacement would be identical to your current announcement."

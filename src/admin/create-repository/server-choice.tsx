@@ -5,6 +5,7 @@ import { GraspServerSelector } from "@/admin/grasp-servers/grasp-server-selector
 import { usePrivateGitServiceList } from "@/git/access/use-private-git-service-list";
 import type { GraspServerList } from "@/identity/own-lists/use-grasp-server-list";
 import type { GraspServiceEndpoint } from "@/lib/grasp-service-address";
+import { countedText } from "@/lib/number-text";
 import { Button } from "@/ui/controls/button";
 import { Checkbox } from "@/ui/controls/checkbox";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
@@ -34,7 +35,7 @@ export function ServerChoice(props: ServerChoiceProps) {
       ? "No servers selected"
       : selected.length === 1
         ? selected[0]
-        : `${selected.length} servers`;
+        : countedText(selected.length, "server");
   return (
     <Collapsible open={isOpen} onOpenChange={onOpenChange} className="group/servers rounded-md border">
       <CollapsibleTrigger className="flex min-h-10 w-full items-center gap-2 px-3 py-2 text-left text-sm">

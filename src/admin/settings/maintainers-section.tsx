@@ -10,6 +10,7 @@ import { listedByMap } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { ROLE_TAG_NAMES } from "@/events/authority/role-record";
 import { UserLink, UserName } from "@/identity/people/user-link";
+import { countedText } from "@/lib/number-text";
 import { pubkeyFromIdentifier } from "@/links/classify-identifier";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import { ExistingCopy, openInvitations } from "@/repo/about/invited-maintainers";
@@ -54,8 +55,7 @@ export function mayEditRoster(repo: RepositoryView): boolean {
   );
 }
 
-const counted = (count: number, word: string) =>
-  count === 0 ? [] : [`${count} ${word}${count === 1 ? "" : "s"}`];
+const counted = (count: number, word: string) => (count === 0 ? [] : [countedText(count, word)]);
 
 /** Who maintains the repository, whom to ask, and the way out. */
 export function MaintainersSection(props: MaintainersSectionProps) {

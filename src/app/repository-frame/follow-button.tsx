@@ -4,6 +4,7 @@ import type { RepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useFollowRepo, useIsFollowingRepo } from "@/identity/own-lists/use-follow-repo";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
+import { countedText } from "@/lib/number-text";
 import { useRepoFollowers } from "@/repo/social/social-counts";
 import { useAction } from "@/ui/feedback/use-action";
 import { SocialButton } from "./social-button";
@@ -33,7 +34,7 @@ export function RepoFollowButton({ repoCoord }: { repoCoord: RepoCoordinate }) {
       onPress={press}
       count={count}
       peopleTitle="Followers"
-      summary={`${count} follower${count === 1 ? "" : "s"}`}
+      summary={countedText(count, "follower")}
       people={followers.map((pubkey) => ({ pubkey }))}
     />
   );

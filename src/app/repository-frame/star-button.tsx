@@ -7,6 +7,7 @@ import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { deleteEventsAction, reactAction } from "@/identity/actions/react-and-delete-actions";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
+import { countedText } from "@/lib/number-text";
 import { useRepoStars } from "@/repo/social/social-counts";
 import { useAction } from "@/ui/feedback/use-action";
 import { SocialButton } from "./social-button";
@@ -62,7 +63,7 @@ export function RepoStarButton({ targetAnnouncement, allAnnouncements, repoCoord
       onPress={press}
       count={count}
       peopleTitle="Stargazers"
-      summary={`${count} stargazer${count === 1 ? "" : "s"}`}
+      summary={countedText(count, "stargazer")}
       people={stargazers.map((pubkey) => ({ pubkey }))}
       highlighted={stargazer}
       open={open}

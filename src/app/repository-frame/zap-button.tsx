@@ -6,7 +6,7 @@ import type { ZapRefusal } from "@/conversation/zaps/zap-recipient";
 import { OpenZapDialog } from "@/conversation/zaps/zap-summary";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
-import { formatCompactNumber } from "@/lib/number-text";
+import { countedText, formatCompactNumber } from "@/lib/number-text";
 import { useRepoZapTotals } from "@/repo/social/social-counts";
 import { SocialButton } from "./social-button";
 
@@ -42,7 +42,7 @@ export function RepoZapButton({ targetAnnouncement, allAnnouncements }: RepoZapB
         onPress={() => (visitor === undefined ? openAuthModal() : setIsOpen(true))}
         count={totalSats}
         peopleTitle="Zappers"
-        summary={`${formatCompactNumber(totalSats)} sats from ${zappers.length === 1 ? "1 zapper" : `${zappers.length} zappers`}`}
+        summary={`${formatCompactNumber(totalSats)} sats from ${countedText(zappers.length, "zapper")}`}
         people={zappers.map((zapper) => ({
           pubkey: zapper.pubkey,
           note: formatCompactNumber(zapper.totalSats),

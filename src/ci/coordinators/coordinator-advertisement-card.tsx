@@ -1,5 +1,6 @@
 import { type CiCoordinatorAdvertisement, formatCoordinatorPolicy } from "@/events/ci/coordinator-records";
 import { formatUnixTime } from "@/lib/date-text";
+import { countedText } from "@/lib/number-text";
 import { mayLackSome, type Reading } from "@/nostr/subscriptions/relay-progress";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { Skeleton } from "@/ui/controls/skeleton";
@@ -65,7 +66,7 @@ function Advertisement({ advertisement }: { advertisement: CiCoordinatorAdvertis
       <p className="text-sm text-muted">
         {inboxes === undefined
           ? "Does not advertise encrypted repository-secret delivery."
-          : `Accepts encrypted repository secrets through ${inboxes} dedicated inbox ${inboxes === 1 ? "relay" : "relays"}.`}
+          : `Accepts encrypted repository secrets through ${countedText(inboxes, "dedicated inbox relay")}.`}
       </p>
     </CiIdentityCard>
   );

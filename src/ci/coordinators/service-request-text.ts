@@ -1,4 +1,5 @@
 import type { CiServiceControl } from "@/events/ci/coordinator-records";
+import { countedText } from "@/lib/number-text";
 import type { CoordinatorRelationship } from "../trust/coordinator-relationships";
 import type { RepositoryCoordinatorEntry } from "./coordinator-state";
 
@@ -39,12 +40,10 @@ export function serviceRequestExplanation(state: ServiceRequestState): string {
     return `The maintainer request was stopped. ${goesOn} runs that maintainers start individually now count as maintainer-requested.`;
   }
   if (hasManualRunsOnly(state)) {
-    const runs = manualRunCount === 1 ? "run" : "runs";
-    return `Maintainers started ${manualRunCount} individual ${runs}, but have not asked this coordinator to run CI automatically. Only those individual runs count as maintainer-requested.`;
+    return `Maintainers started ${countedText(manualRunCount, "individual run")}, but have not asked this coordinator to run CI automatically. Only those individual runs count as maintainer-requested.`;
   }
   if (serviceRunCount > 0) {
-    const runs = serviceRunCount === 1 ? "run" : "runs";
-    return `${serviceRunCount} earlier ${runs} happened while maintainers had asked this coordinator to run CI automatically. There is no current request.`;
+    return `${countedText(serviceRunCount, "earlier run")} happened while maintainers had asked this coordinator to run CI automatically. There is no current request.`;
   }
   return isOperatorConfigured(state)
     ? "The coordinator chooses to run CI for this repository without a maintainer request. Only runs that maintainers start individually count as maintainer-requested."

@@ -1,6 +1,7 @@
 import { ciStatusLabel } from "@/events/ci/ci-status";
 import type { CiJobResult } from "@/events/ci/workflow-records";
 import type { RepoCoordinate } from "@/events/coordinates";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import { useRepositoryPathFromCoordinate } from "@/identity/names/use-repository-path";
 import { isHttpUrl } from "@/lib/safe-url";
 import { mayLackSome } from "@/nostr/subscriptions/relay-progress";
@@ -80,7 +81,7 @@ function ProviderJobRow({ job }: { job: CiJobResult }) {
           {workflowPath && (
             <code className="rounded-sm bg-raised px-1.5 py-0.5 font-mono">{workflowPath}</code>
           )}
-          {commitId && <code className="font-mono">{commitId.slice(0, 8)}</code>}
+          {commitId && <code className="font-mono">{shortCommitId(commitId)}</code>}
           <span>{useRelativeTime(createdAt)}</span>
           {logUrl && <JobLogLink url={logUrl} />}
         </div>

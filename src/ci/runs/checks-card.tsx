@@ -8,6 +8,7 @@ import type { RunsTrust } from "@/ci/trust/runs-trust";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { type CiRunGroup, outcomeOf } from "@/events/ci/ci-run-groups";
 import { findNsitePreview } from "@/events/ci/nsite-preview";
+import { briefCommitId } from "@/git/objects/commit-ids";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { useRepoContext } from "@/repo/repo-context";
 import { Badge } from "@/ui/controls/badge";
@@ -149,7 +150,7 @@ function CheckRunRow({ run, trust, defaultOpen }: { run: CiRunGroup; trust: Trus
             {!trust && <MaintainerRequestedBadge run={run} repo={repo} />}
             <span className="hidden min-w-0 items-center gap-2 @5xl:flex">
               <RunRefBadge triggerRef={branchRef} />
-              {commitId && <span className="font-mono text-xs text-muted">{commitId.slice(0, 7)}</span>}
+              {commitId && <span className="font-mono text-xs text-muted">{briefCommitId(commitId)}</span>}
             </span>
           </CollapsibleTrigger>
           <span className="flex min-w-0 items-center gap-x-3 text-xs @max-2xl:w-full @max-2xl:pl-10">

@@ -1,5 +1,6 @@
 import { useDisplayName } from "@/identity/people/use-display-name";
 import { UserLink } from "@/identity/people/user-link";
+import { countedText } from "@/lib/number-text";
 import {
   Select,
   SelectContent,
@@ -85,7 +86,7 @@ function CoordinatorItem({
     <SelectItem value={pubkey} textValue={`${name} ${availabilityLabel}`}>
       <UserLink pubkey={pubkey} avatarSize="xs" noLink />
       <span className="block text-xs text-muted">
-        {availabilityLabel} · {runCount} {runCount === 1 ? "run" : "runs"} · {LEVEL_LABELS[level]}
+        {availabilityLabel} · {countedText(runCount, "run")} · {LEVEL_LABELS[level]}
       </span>
     </SelectItem>
   );

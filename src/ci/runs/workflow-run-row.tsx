@@ -14,6 +14,7 @@ import {
 } from "@/events/ci/ci-run-groups";
 import { ciStatusLabel, RUN_DISPLAY_STATE_LABELS, type RunDisplayState } from "@/events/ci/ci-status";
 import { findNsitePreview } from "@/events/ci/nsite-preview";
+import { briefCommitId } from "@/git/objects/commit-ids";
 import { UserLink } from "@/identity/people/user-link";
 import { formatDuration } from "@/lib/time-text";
 import { commitUrl } from "@/links/code-path";
@@ -149,10 +150,10 @@ export const WorkflowRunRow = memo(function WorkflowRunRow({
                 ·{" "}
                 <Link
                   to={`${commitUrl(basePath, commitId)}#checks`}
-                  aria-label={`Checks of commit ${commitId.slice(0, 7)}`}
+                  aria-label={`Checks of commit ${briefCommitId(commitId)}`}
                   className="touch-target font-mono text-accent hover:underline"
                 >
-                  {commitId.slice(0, 7)}
+                  {briefCommitId(commitId)}
                 </Link>
               </span>
             )}

@@ -1,5 +1,6 @@
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import type { CiServiceControl } from "@/events/ci/coordinator-records";
+import { countedText } from "@/lib/number-text";
 import type { MaintainerRequest } from "./run-request";
 import type { CiTrustEvidence } from "./trust-classification";
 
@@ -102,8 +103,7 @@ export function coordinatorRelationshipEvidence(
 function earlierDirection(relationship: CoordinatorRelationship): string {
   const { manualRunCount, serviceRunCount, wasAskedToServe } = relationship;
   if (manualRunCount > 0) {
-    const runs = manualRunCount === 1 ? "run" : "runs";
-    const requested = `A confirmed repository maintainer manually requested ${manualRunCount} ${runs} from this coordinator.`;
+    const requested = `A confirmed repository maintainer manually requested ${countedText(manualRunCount, "run")} from this coordinator.`;
     if (serviceRunCount > 0) return `${requested} Earlier runs also cite a maintainer service request.`;
     return wasAskedToServe ? requested : `${requested} This does not establish a standing service request.`;
   }

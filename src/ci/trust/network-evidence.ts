@@ -6,6 +6,7 @@ import type { RepoCoordinate } from "@/events/coordinates";
 import { CI_JOB_RESULT_KIND, CI_RUN_KIND, CI_WORKFLOW_RESULT_KIND } from "@/events/event-kinds";
 import { repositoriesOf } from "@/events/items/item-events";
 import { tagValue, tagValues } from "@/events/tag-values";
+import { countedText } from "@/lib/number-text";
 import { unique } from "@/lib/sets";
 import type { CiTrustEvidence } from "./trust-classification";
 
@@ -71,7 +72,7 @@ export function findNetworkEvidence(
 
 function requestEvidence(people: number): CiTrustEvidence[] {
   if (people === 0) return [];
-  const who = people === 1 ? "1 person you follow has" : `${people} people you follow have`;
+  const who = countedText(people, "person you follow has", "people you follow have");
   return [
     {
       kind: "contact-request",
@@ -85,7 +86,7 @@ function requestEvidence(people: number): CiTrustEvidence[] {
 
 function activityEvidence(people: number): CiTrustEvidence[] {
   if (people === 0) return [];
-  const whose = people === 1 ? "1 person" : `${people} people`;
+  const whose = countedText(people, "person", "people");
   return [
     {
       kind: "network-activity",

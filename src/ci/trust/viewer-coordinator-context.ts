@@ -7,6 +7,7 @@ import { CI_REQUEST_KIND } from "@/events/event-kinds";
 import { repositoriesOf } from "@/events/items/item-events";
 import { tagValues } from "@/events/tag-values";
 import { groupBy } from "@/lib/group-by";
+import { countedText } from "@/lib/number-text";
 import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import { newestControl } from "../coordinators/coordinator-state";
 import { indexRepositories, isStartedActivity } from "./network-evidence";
@@ -140,7 +141,7 @@ export function findViewerCoordinatorFacts(
   };
 }
 
-const repositoriesText = (count: number) => (count === 1 ? "1 repository" : `${count} repositories`);
+const repositoriesText = (count: number) => countedText(count, "repository", "repositories");
 
 /** How far the viewer can trust a coordinator, whatever the repository. */
 export function viewerCoordinatorEvidence(
@@ -176,7 +177,7 @@ function evidenceOf(facts: ViewerCoordinatorFacts): CiTrustEvidence[] {
       kind: "contact-request",
       classification: "seen-in-your-network",
       summary: "Requested on repositories in your network",
-      detail: `${requesters === 1 ? "1 person you follow has" : `${requesters} people you follow have`} signed a standing or run-specific request for this coordinator across ${repositoriesText(facts.requestedByContactsRepositoryCount)} they maintain. This does not establish authority or endorsement for repositories they do not maintain.`,
+      detail: `${countedText(requesters, "person you follow has", "people you follow have")} signed a standing or run-specific request for this coordinator across ${repositoriesText(facts.requestedByContactsRepositoryCount)} they maintain. This does not establish authority or endorsement for repositories they do not maintain.`,
       scope: "historical",
     });
   const served = facts.activeForContacts.length;
@@ -186,7 +187,7 @@ function evidenceOf(facts: ViewerCoordinatorFacts): CiTrustEvidence[] {
       kind: "network-activity",
       classification: "seen-in-your-network",
       summary: "CI activity in your network",
-      detail: `Signed coordinator status or started CI activity was observed on ${repositoriesText(facts.activeForContactsRepositoryCount)} maintained by ${served === 1 ? "1 person" : `${served} people`} you follow. This does not mean they requested or endorsed it, and it does not establish authority for repositories they do not maintain.`,
+      detail: `Signed coordinator status or started CI activity was observed on ${repositoriesText(facts.activeForContactsRepositoryCount)} maintained by ${countedText(served, "person", "people")} you follow. This does not mean they requested or endorsed it, and it does not establish authority for repositories they do not maintain.`,
       scope: "historical",
     });
   return evidence;

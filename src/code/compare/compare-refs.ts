@@ -1,12 +1,13 @@
+import { countedText, formatCount } from "@/lib/number-text";
 import { fullRefName, type RefListItem } from "../refs/ref-list";
 
-const countCommits = (count: number) => `${count} ${count === 1 ? "commit" : "commits"}`;
+const countCommits = (count: number) => countedText(count, "commit");
 
 export function aheadBehindText(base: string, head: string, ahead: number, behind: number): string {
   if (ahead === 0 && behind === 0) return "These refs point to the same commit.";
   if (behind === 0) return `${head} is ${countCommits(ahead)} ahead of ${base}.`;
   if (ahead === 0) return `${head} is ${countCommits(behind)} behind ${base}.`;
-  return `${head} is ${ahead} ahead and ${behind} behind ${base}.`;
+  return `${head} is ${formatCount(ahead)} ahead and ${formatCount(behind)} behind ${base}.`;
 }
 
 type NamedRef = Pick<RefListItem, "name" | "isBranch">;

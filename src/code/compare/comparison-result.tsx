@@ -1,7 +1,9 @@
 import { GitCompareArrows } from "lucide-react";
 import { useCallback, useState } from "react";
 import { CommitRangeDiff } from "@/diff/commit-range-diff";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { countedText } from "@/lib/number-text";
 import { useRepoContext } from "@/repo/repo-context";
 import { Badge } from "@/ui/controls/badge";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "@/ui/controls/tabs";
@@ -56,14 +58,12 @@ export function ComparisonResult({
           </div>
         </div>
         <div className="flex flex-wrap gap-2">
+          <Badge variant="secondary">{countedText(ahead, "commit")}</Badge>
           <Badge variant="secondary">
-            {ahead} {ahead === 1 ? "commit" : "commits"}
+            {fileCount === undefined ? "… files" : countedText(fileCount, "file")} changed
           </Badge>
           <Badge variant="secondary">
-            {fileCount ?? "…"} {fileCount === 1 ? "file" : "files"} changed
-          </Badge>
-          <Badge variant="secondary">
-            base <span className="font-mono">{mergeBases[0].slice(0, 8)}</span>
+            base <span className="font-mono">{shortCommitId(mergeBases[0])}</span>
           </Badge>
         </div>
       </section>

@@ -2,6 +2,7 @@ import { GitBranch, GitCommitHorizontal, History, Tag } from "lucide-react";
 import { useCallback, useMemo, useState } from "react";
 import { Link } from "react-router";
 import { CiMark, CiMarksProvider } from "@/ci/runs/ci-marks";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp, commitTitle } from "@/git/objects/commit-text";
 import { formatRelativeTime } from "@/lib/time-text";
@@ -140,10 +141,10 @@ function HeadCommitRow({
         </CiMarksProvider>
         <Link
           to={commitPath}
-          aria-label={`Commit ${commit.hash.slice(0, 8)}`}
+          aria-label={`Commit ${shortCommitId(commit.hash)}`}
           className="rounded-sm font-mono text-muted hover:text-accent hover:underline @max-3xl:hidden"
         >
-          {commit.hash.slice(0, 8)}
+          {shortCommitId(commit.hash)}
         </Link>
       </span>
       <nav aria-label="History" className="flex shrink-0 items-center gap-1 max-sm:-mr-2 max-sm:gap-0">

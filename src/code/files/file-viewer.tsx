@@ -4,6 +4,7 @@ import { useLocation, useNavigationType } from "react-router";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useGitRead } from "@/git/pool/use-git-read";
 import { fileKindFromPath } from "@/lib/file-kind";
+import { countedText } from "@/lib/number-text";
 import { decodeFile } from "@/lib/text-bytes";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
@@ -163,11 +164,7 @@ function LineCount({ text }: { text: string }) {
     for (let at = text.indexOf("\n"); at >= 0; at = text.indexOf("\n", at + 1)) lines += 1;
     return lines;
   }, [text]);
-  return (
-    <span>
-      {count} {count === 1 ? "line" : "lines"}
-    </span>
-  );
+  return <span>{countedText(count, "line")}</span>;
 }
 
 function FileAction({

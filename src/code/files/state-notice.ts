@@ -1,3 +1,4 @@
+import { shortCommitId } from "@/git/objects/commit-ids";
 import type { StateWarning } from "@/git/pool/pool-state";
 import { shortRefName } from "@/lib/ref-name";
 import { formatRelativeTime } from "@/lib/time-text";
@@ -31,11 +32,9 @@ interface StateNoticeInput {
   effectiveSource: string;
 }
 
-const shorten = (commitId: string) => commitId.slice(0, 8);
-
 function commitWithTime(id: string, seconds: number | undefined): string {
   const relative = seconds !== undefined && formatRelativeTime(seconds, { addSuffix: true });
-  return `commit ${shorten(id)}${relative ? ` (${relative})` : ""}`;
+  return `commit ${shortCommitId(id)}${relative ? ` (${relative})` : ""}`;
 }
 
 /** In short, unless both a branch and a tag have that name. */
@@ -49,7 +48,7 @@ const notOnServers = (commitId: string, role: string, isReplaced: boolean) =>
   ({
     tone: "warning",
     title: "Nostr-announced commit not found on git server",
-    text: `The maintainer announced commit ${shorten(commitId)} as ${role} on Nostr, but it couldn't be found on any git server.${isReplaced ? " Showing the latest available commit instead." : ""}`,
+    text: `The maintainer announced commit ${shortCommitId(commitId)} as ${role} on Nostr, but it couldn't be found on any git server.${isReplaced ? " Showing the latest available commit instead." : ""}`,
   }) as const;
 
 const notAnnounced = (serverUrl: string) =>

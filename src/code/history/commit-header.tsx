@@ -1,6 +1,7 @@
 import { Check, Copy, GitCommitHorizontal } from "lucide-react";
 import type { ReactNode } from "react";
 import { Link } from "react-router";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import type { GitCommit, GitIdentity } from "@/git/objects/commit-objects";
 import { commitBody, commitTitle } from "@/git/objects/commit-text";
 import { formatUnixTime } from "@/lib/date-text";
@@ -88,7 +89,7 @@ export function CommitHash({ hash }: { hash: string }) {
 export function ParentLink({ id, to }: { id: string; to: string }) {
   return (
     <Link to={to} className="touch-target font-mono text-accent hover:underline">
-      {id.slice(0, 8)}
+      {shortCommitId(id)}
     </Link>
   );
 }

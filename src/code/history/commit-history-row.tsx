@@ -1,6 +1,7 @@
 import { Check, Copy, GitBranch, Tag } from "lucide-react";
 import { memo } from "react";
 import { CiMark } from "@/ci/runs/ci-marks";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp, commitTitle } from "@/git/objects/commit-text";
 import { formatUnixTime } from "@/lib/date-text";
@@ -83,7 +84,7 @@ export const CommitHistoryRow = memo(
           href={href}
           className="shrink-0 rounded-sm font-mono text-xs text-muted hover:text-accent hover:underline max-md:hidden"
         >
-          {hash.slice(0, 8)}
+          {shortCommitId(hash)}
         </a>
         <CopyHashButton hash={hash} />
       </li>
@@ -141,7 +142,7 @@ function CopyHashButton({ hash }: { hash: string }) {
     <Button
       variant="ghost"
       size="icon"
-      aria-label={`Copy commit hash ${hash.slice(0, 8)}`}
+      aria-label={`Copy commit hash ${shortCommitId(hash)}`}
       title="Copy full commit hash"
       onClick={() => copy(hash, markCopied)}
       className={mergeClassNames(

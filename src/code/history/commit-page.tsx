@@ -1,4 +1,5 @@
 import { CommitChecksCard } from "@/ci/runs/ci-cards";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import { commitUrl } from "@/links/code-path";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { useRepoContext } from "@/repo/repo-context";
@@ -13,7 +14,7 @@ export function CommitPage({ route: { commitId } }: { route: RepoSubPageRoute<"c
   const { name } = repo;
   return (
     <GitPageFrame
-      title={`${commitId?.slice(0, 8) ?? "Commit"} - ${name}`}
+      title={`${commitId ? shortCommitId(commitId) : "Commit"} - ${name}`}
       description={`View commit details for ${name}`}
       context="commit"
     >

@@ -1,6 +1,6 @@
 import { Fragment, useMemo } from "react";
 import type { GitCommit } from "@/git/objects/commit-objects";
-import { formatCount } from "@/lib/number-text";
+import { countedText } from "@/lib/number-text";
 import { COMPACT_COMMIT_ROW_HEIGHT, findMergedInGroups, layoutCommitGraph } from "./commit-graph-layout";
 import { CommitGraphRow, graphColumnStyle } from "./commit-graph-row";
 import { type CommitDisplayRow, CompactMergedInGroup, useExpandedMerges } from "./merged-in-group";
@@ -57,7 +57,7 @@ export function CompactCommitGraphList({
     >
       {earlierCount > 0 && (
         <li className="border-b px-2 py-1 text-sm text-muted">
-          {formatCount(earlierCount)} earlier {earlierCount === 1 ? "commit" : "commits"}
+          {countedText(earlierCount, "earlier commit")}
         </li>
       )}
       {graph.rows

@@ -1,7 +1,9 @@
 import { ChevronDown, ChevronRight } from "lucide-react";
 import { useCallback, useState } from "react";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTitle, firstMessageLine, mergedBranchFromSubject } from "@/git/objects/commit-text";
+import { countedText } from "@/lib/number-text";
 import { commitUrl } from "@/links/code-path";
 import { mergeClassNames } from "@/ui/class-names";
 import { nameText } from "@/ui/name";
@@ -69,7 +71,7 @@ function GroupHeader({
       <LaneSegment lane={merge.lane} color={merge.color} />
       <Chevron className="size-3.5 shrink-0" aria-hidden />
       <span className={mergeClassNames("truncate", superseded && SUPERSEDED_CLASSES)}>
-        {count} {count === 1 ? "commit" : "commits"} merged in from{" "}
+        {countedText(count, "commit")} merged in from{" "}
         {sourceName ? <span className="font-mono text-xs">{nameText(sourceName)}</span> : "another branch"}
       </span>
     </button>
@@ -152,7 +154,7 @@ export function FullMergedInGroup({
               href={commitUrl(basePath, commit.hash)}
               className="shrink-0 rounded-sm font-mono text-xs text-muted hover:text-accent hover:underline max-md:hidden"
             >
-              {commit.hash.slice(0, 8)}
+              {shortCommitId(commit.hash)}
             </a>
           </div>
         ))}

@@ -1,12 +1,13 @@
 import { Link } from "react-router";
 import type { BranchDivergence } from "@/git/pool/branch-divergences";
+import { countedText } from "@/lib/number-text";
 import { Badge, badgeVariants } from "@/ui/controls/badge";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 
 /** Large enough for a finger. */
 const COUNT_LINK = "relative after:absolute after:inset-x-0 after:-inset-y-3 hover:underline";
 
-const commits = (count: number) => `${count} commit${count === 1 ? "" : "s"}`;
+const commits = (count: number) => countedText(count, "commit");
 
 /** How far a branch is from the default branch. The counts lead to the commits that they count. */
 export function DivergenceBadges({

@@ -2,6 +2,7 @@ import type { LucideIcon } from "lucide-react";
 import { type ReactNode, useEffect, useMemo } from "react";
 import { CiMarksProvider } from "@/ci/runs/ci-marks";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
+import { countedText } from "@/lib/number-text";
 import { useRepoContext } from "@/repo/repo-context";
 import { Alert, AlertDescription } from "@/ui/controls/alert";
 import { Badge } from "@/ui/controls/badge";
@@ -86,7 +87,7 @@ export function RefListPage({
           <Badge
             variant="outline"
             className="border-warning text-warning"
-            title={`${differing} ${differing === 1 ? one : many} differ from Nostr state`}
+            title={`${countedText(differing, one, many)} differ from Nostr state`}
           >
             {differing} differ
           </Badge>

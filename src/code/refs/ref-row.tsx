@@ -2,6 +2,7 @@ import { Check, GitBranch, Tag } from "lucide-react";
 import { memo, type ReactNode, useEffect } from "react";
 import { Link } from "react-router";
 import { CiMark } from "@/ci/runs/ci-marks";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp, firstMessageLine } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
@@ -164,7 +165,7 @@ export function FullRefRow({
       <div className="flex min-w-0 items-baseline gap-1.5 pl-6 text-sm text-muted">
         {/* On a phone, the subject needs the room. */}
         <span className={mergeClassNames("shrink-0 font-mono text-xs", subject && "max-sm:hidden")}>
-          {item.hash.slice(0, 8)}
+          {shortCommitId(item.hash)}
         </span>
         {subject && (
           <span title={subject} className="truncate">

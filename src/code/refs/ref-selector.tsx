@@ -1,5 +1,6 @@
 import { ChevronDown, GitBranch, Search, Tag } from "lucide-react";
 import { type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import type { ExplorerSource } from "@/git/pool/pool-state";
 import { urlHostname } from "@/lib/url-text";
 import { compareVersions } from "@/lib/version-order";
@@ -70,7 +71,7 @@ export function RefSelector({
           {!place && !loading && <span className="truncate text-muted">Choose a ref</span>}
           {place && (
             <Name className="font-mono text-xs">
-              {place.linkName === place.commitId ? place.commitId.slice(0, 8) : placeLabel(place)}
+              {place.linkName === place.commitId ? shortCommitId(place.commitId) : placeLabel(place)}
             </Name>
           )}
           {status !== "loading" && status !== "no-state" && status !== "not-on-server" ? (

@@ -1,4 +1,6 @@
 import type { ReactNode } from "react";
+import { shortCommitId } from "@/git/objects/commit-ids";
+import { countedText } from "@/lib/number-text";
 import { formatRelativeTime } from "@/lib/time-text";
 import { urlHostname } from "@/lib/url-text";
 import { Badge } from "@/ui/controls/badge";
@@ -27,8 +29,6 @@ export function RefStatusIcon({ status }: { status: RefVerificationStatus }) {
   ) : null;
 }
 
-const shortId = (commitId: string) => commitId.slice(0, 8);
-
 /** What the icon of a ref means, in words. */
 export function refStatusText(ref: RefWithStatus, serversWithRef: readonly string[]): ReactNode {
   const host = ref.effectiveSource === "nostr" ? undefined : urlHostname(ref.effectiveSource);
@@ -48,7 +48,8 @@ export function refStatusText(ref: RefWithStatus, serversWithRef: readonly strin
         <>
           <p className="font-medium">Differs from Nostr state</p>
           <p>
-            Nostr state has {shortId(ref.stateCommit)} but {server} has {shortId(ref.serverCommit)}
+            Nostr state has {shortCommitId(ref.stateCommit)} but {server} has{" "}
+            {shortCommitId(ref.serverCommit)}
           </p>
           <p>The maintainer likely pushed directly to {server} without publishing a Nostr state update.</p>
         </>
@@ -60,8 +61,9 @@ export function refStatusText(ref: RefWithStatus, serversWithRef: readonly strin
         <>
           <p className="font-medium">Matches an older Nostr state</p>
           <p>
-            {host ?? "This server"} has {shortId(ref.serverCommit)} which matches a previously published state
-            {since && ` from ${since}`}. The latest Nostr state has {shortId(ref.stateCommit)}.
+            {host ?? "This server"} has {shortCommitId(ref.serverCommit)} which matches a previously published
+            state
+            {since && ` from ${since}`}. The latest Nostr state has {shortCommitId(ref.stateCommit)}.
           </p>
           <p>This server hasn't synced to the latest Nostr state yet.</p>
         </>
@@ -102,7 +104,7 @@ export function ServerAvailabilityBadge({
   const [host] = hosts;
   if (host === undefined || (status !== "not-on-server" && status !== "git-server-only")) return null;
   const isMissing = status === "not-on-server";
-  const where = hosts.length === 1 ? host : `${hosts.length} servers`;
+  const where = hosts.length === 1 ? host : countedText(hosts.length, "server");
   const names = hosts.join(", ");
   const text = isMissing
     ? hosts.length === 1

@@ -1,5 +1,6 @@
 import { ChevronDown, GitBranch, Tag } from "lucide-react";
 import { type ReactNode, useState } from "react";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import { commitTimestamp } from "@/git/objects/commit-text";
 import { useSingleCommit } from "@/git/pool/use-commit";
 import { formatRelativeTime } from "@/lib/time-text";
@@ -23,8 +24,6 @@ import {
 const ROW =
   "group flex w-full min-w-0 items-center gap-2 rounded-sm px-2 py-1 text-left text-xs enabled:hover:bg-raised max-md:min-h-11";
 const ROWS_AT_ONCE = 6;
-
-const shortId = (commitId: string) => commitId.slice(0, 8);
 
 function Chevron() {
   return (
@@ -146,7 +145,7 @@ function DifferingRefRow({ item, page: { pool, poolState } }: RefRowProps) {
         {stateCommit && (
           <p className="flex items-center gap-1.5 py-0.5">
             <NostrIcon aria-hidden className="size-3.5 text-accent" />
-            nostr <span className="font-mono">{shortId(stateCommit)}</span>
+            nostr <span className="font-mono">{shortCommitId(stateCommit)}</span>
           </p>
         )}
         {entries.map((entry) => (
@@ -178,7 +177,7 @@ function GitOnlyRefRow({ item, page: { pool, poolState } }: RefRowProps) {
         <span className="ml-auto max-w-1/2 shrink-0 truncate text-muted">
           {entries.map(({ url }) => urlHostname(url)).join(", ")}
         </span>
-        {agreed && <span className="shrink-0 font-mono text-muted">{shortId(agreed)}</span>}
+        {agreed && <span className="shrink-0 font-mono text-muted">{shortCommitId(agreed)}</span>}
         {canOpen && <Chevron />}
       </CollapsibleTrigger>
       <CollapsibleContent className="pb-1 pl-7.5 text-xs text-muted">
@@ -219,7 +218,7 @@ function ServerCommitLine({
         <span title={url} className="min-w-0 truncate">
           {label}
         </span>
-        <span className="font-mono">{shortId(commit)}</span>
+        <span className="font-mono">{shortCommitId(commit)}</span>
         {since && <span>· {since}</span>}
       </p>
     </div>

@@ -1,5 +1,6 @@
 import { commitOn } from "@/git/pool/clone-url-tracker";
 import type { GitPoolState } from "@/git/pool/pool-state";
+import { countedText } from "@/lib/number-text";
 import { fullRefName } from "./ref-list";
 import type { RefWithStatus } from "./ref-verification";
 
@@ -19,7 +20,7 @@ export function findDiscrepancies(refs: readonly RefWithStatus[], stateBehindGit
   };
 }
 
-const refCount = (count: number, words = "") => `${count} ${words}ref${count === 1 ? "" : "s"}`;
+const refCount = (count: number, words = "") => countedText(count, `${words}ref`);
 
 /** The discrepancies in a sentence; a branch that it names stands between the two texts. */
 export function summarizeDiscrepancies(

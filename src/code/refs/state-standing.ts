@@ -1,3 +1,4 @@
+import { countedText } from "@/lib/number-text";
 export interface StateStandingInput {
   /** The signed commits are shown. */
   showsNostr: boolean;
@@ -42,7 +43,7 @@ export function stateStanding({
     };
   }
   if (mismatchCount > 0) {
-    const text = mismatchCount === 1 ? "1 ref differs" : `${mismatchCount} refs differ`;
+    const text = countedText(mismatchCount, "ref differs", "refs differ");
     return {
       text,
       explanation: `${text} from the Nostr state. This could mean a recent push hasn't been re-published to Nostr yet.`,

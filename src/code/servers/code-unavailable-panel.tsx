@@ -11,6 +11,7 @@ import {
   ServerOff,
 } from "lucide-react";
 import type { ReactNode } from "react";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import type { CloneUrlState } from "@/git/pool/clone-url-tracker";
 import { without } from "@/lib/sets";
 import { urlHostAndPath } from "@/lib/url-text";
@@ -53,7 +54,7 @@ function headlineOf({ kind, requestedCommit }: CodeUnavailableDetail): Headline 
         icon: GitCommitHorizontal,
         isFailure: false,
         title: requestedCommit
-          ? `Commit ${requestedCommit.slice(0, 8)} isn't available`
+          ? `Commit ${shortCommitId(requestedCommit)} isn't available`
           : "This commit isn't available",
         text: "The git server(s) rejected the request for this commit. They may not have received it yet.",
       };
@@ -187,7 +188,7 @@ function explainAvailability(
     case "branch-not-found":
       return requestedRef ? `doesn't have a "${requestedRef}" branch` : "doesn't have the requested branch";
     case "commit-missing":
-      return `rejected the request for ${requestedCommit ? `commit ${requestedCommit.slice(0, 8)}` : "this commit"}`;
+      return `rejected the request for ${requestedCommit ? `commit ${shortCommitId(requestedCommit)}` : "this commit"}`;
     case "fetch-error": {
       const kind = server?.lastObjectFetch?.errorKind;
       return (kind && FETCH_ERRORS[kind]) ?? "couldn't fetch the objects from this server";

@@ -1,3 +1,4 @@
+import { shortCommitId } from "@/git/objects/commit-ids";
 import type { CloneUrlState } from "@/git/pool/clone-url-tracker";
 import type { GitPoolState } from "@/git/pool/pool-state";
 import type { RefListItem } from "../refs/ref-list";
@@ -43,7 +44,7 @@ export function describeCodeUnavailable(
     lastObjectFetch?.result === "object-missing" &&
     (!requestedCommit || lastObjectFetch.commitHash === requestedCommit);
   if (servers.length > 0 && servers.every(isRefused)) {
-    const commit = requestedCommit ? `commit ${requestedCommit.slice(0, 8)}` : "this commit";
+    const commit = requestedCommit ? `commit ${shortCommitId(requestedCommit)}` : "this commit";
     return {
       message: `The git server(s) rejected the request for ${commit}.`,
       detail: { kind: "commit-missing", requestedRef, requestedCommit },
@@ -51,7 +52,7 @@ export function describeCodeUnavailable(
   }
   return {
     message: requestedCommit
-      ? `Couldn't fetch the code for commit ${requestedCommit.slice(0, 8)} — availability could not be confirmed.`
+      ? `Couldn't fetch the code for commit ${shortCommitId(requestedCommit)} — availability could not be confirmed.`
       : "Couldn't fetch the code from the git server(s). Retry to check availability.",
     detail: { kind: "fetch-failed", requestedRef, requestedCommit },
   };

@@ -1,5 +1,7 @@
 import { ChevronDown } from "lucide-react";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import type { CrossRefDiscrepancy, GitPoolState } from "@/git/pool/pool-state";
+import { countedText } from "@/lib/number-text";
 import { tagName } from "@/lib/ref-name";
 import { formatRelativeTime } from "@/lib/time-text";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
@@ -38,7 +40,7 @@ export function CrossRefDiscrepancyList({
     <Collapsible className="border-t pt-2">
       <CollapsibleTrigger className={`${TOGGLE} text-warning`}>
         <AheadIcon aria-hidden className="size-4 shrink-0" />
-        {count === 1 ? "1 other ref differs across servers" : `${count} other refs differ across servers`}
+        {countedText(count, "other ref differs", "other refs differ")} across servers
         <Chevron />
       </CollapsibleTrigger>
       <CollapsibleContent>
@@ -73,7 +75,7 @@ function DiscrepancyEntry({
       <CollapsibleContent className="pb-1 text-xs text-muted">
         {expectedCommit && (
           <p>
-            expected: <span className="font-mono">{expectedCommit.slice(0, 8)}</span>
+            expected: <span className="font-mono">{shortCommitId(expectedCommit)}</span>
           </p>
         )}
         <ul>
@@ -93,7 +95,7 @@ function DiscrepancyEntry({
                   <span title={url} className="min-w-0 truncate">
                     {serverAddress(url)}
                   </span>
-                  <span className="font-mono">{commit.slice(0, 8)}</span>
+                  <span className="font-mono">{shortCommitId(commit)}</span>
                   {checked && <span>· checked {checked}</span>}
                 </p>
               </li>

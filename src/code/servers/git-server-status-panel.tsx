@@ -4,6 +4,7 @@ import { commitTimestamp } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { GitPoolState } from "@/git/pool/pool-state";
 import { useSingleCommit } from "@/git/pool/use-commit";
+import { countedText } from "@/lib/number-text";
 import { shortenGraspUrlNpub } from "@/links/clone-url-text";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
@@ -27,7 +28,7 @@ interface SignedState {
   serversAhead: readonly string[];
 }
 
-const servers = (count: number) => (count === 1 ? "server" : "servers");
+const servers = (count: number) => countedText(count, "server");
 
 /** What each server has of one ref, beside what the maintainers signed. */
 export function GitServerStatusPanel({
@@ -153,13 +154,13 @@ function PanelSummary({
     const matching = reports.filter(({ status }) => status === "match").length;
     return (
       <p className="text-sm text-muted tabular-nums">
-        {matching}/{total} {servers(total)} serving the Nostr state{forRef}
+        {matching}/{servers(total)} serving the Nostr state{forRef}
       </p>
     );
   }
   return (
     <p className="text-sm text-muted tabular-nums">
-      {noState ? `Comparing ${total} ${servers(total)}` : `Checking ${total} ${servers(total)}…`}
+      {noState ? `Comparing ${servers(total)}` : `Checking ${servers(total)}…`}
     </p>
   );
 }

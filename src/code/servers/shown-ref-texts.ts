@@ -1,3 +1,4 @@
+import { shortCommitId } from "@/git/objects/commit-ids";
 import { formatRelativeTime } from "@/lib/time-text";
 import { serverErrorReason } from "./server-labels";
 import type { ServerRefReport } from "./server-status";
@@ -32,7 +33,7 @@ export function serverRefNote(report: ServerRefReport, compared: SignedFacts): s
   }
   if (status === "unknown") return "fetching…";
   if (!serverCommit) return undefined;
-  const commit = serverCommit.slice(0, 8);
+  const commit = shortCommitId(serverCommit);
   const isAheadOfState = compared.hasState && compared.gitIsAhead;
   if (status === "behind") {
     return isAheadOfState ? `has unannounced commit ${commit}${since(compared.commitTime)}` : `has ${commit}`;

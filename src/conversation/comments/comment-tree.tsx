@@ -5,6 +5,7 @@ import { useHasAnyDraft } from "@/conversation/drafts/use-draft";
 import { ThreadResolutionItem } from "@/conversation/timeline/thread-resolution-item";
 import { isInlineCodeComment, isResolutionComment } from "@/events/discussion/inline-comment-event";
 import { countThreadReplies, type ReplyTreeNode } from "@/events/threads/reply-tree";
+import { countedText } from "@/lib/number-text";
 import { without } from "@/lib/sets";
 import { eventAnchorId } from "@/links/event-reference";
 import { mergeClassNames } from "@/ui/class-names";
@@ -147,7 +148,7 @@ function RepliesList({
         className="w-full justify-start rounded-none px-4 text-muted"
         onClick={() => setOpen(true)}
       >
-        show {hidden} hidden {hidden === 1 ? "reply" : "replies"}
+        show {countedText(hidden, "hidden reply", "hidden replies")}
       </Button>
     );
   }

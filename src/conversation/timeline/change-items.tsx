@@ -9,6 +9,7 @@ import { ISSUE_RESOLUTION_ALT, parseIssueResolutionCommits } from "@/events/item
 import { getItemSubject } from "@/events/items/item-readers";
 import type { StatusName } from "@/events/items/status-event";
 import { tagValue } from "@/events/tag-values";
+import { briefCommitId } from "@/git/objects/commit-ids";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { isDatedAhead } from "@/lib/newest-first";
@@ -215,7 +216,7 @@ function Cause({ text, children }: { text: string; children: ReactNode }) {
   );
 }
 
-const shortCommitChip = (hash: string) => <CommitChip hash={hash} displayHash={hash.slice(0, 7)} />;
+const shortCommitChip = (hash: string) => <CommitChip hash={hash} displayHash={briefCommitId(hash)} />;
 
 function StatusChangeIcon({
   status,

@@ -138,7 +138,7 @@ export const DiffFileList = memo(function DiffFileList({
   return (
     <div className="flex min-w-0 flex-col gap-2">
       <p className="flex min-h-8 flex-wrap items-center gap-x-3 text-sm text-muted tabular-nums">
-        Showing {formatCount(entries.length)} changed {entries.length === 1 ? "file" : "files"}
+        Showing {countedText(entries.length, "changed file")}
         {loadingFiles.length > 0 ? (
           <LoaderCircle className="size-4 animate-spin" aria-label="Loading" />
         ) : (

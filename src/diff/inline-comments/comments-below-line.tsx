@@ -4,6 +4,7 @@ import { useRef, useState } from "react";
 import { findThreadResolution } from "@/conversation/comments/thread-resolution";
 import { parseInlineCommentLocation } from "@/events/discussion/inline-comment-event";
 import { flattenCommentThread } from "@/events/discussion/inline-comment-index";
+import { countedText } from "@/lib/number-text";
 import { without } from "@/lib/sets";
 import type { ChosenLines } from "./commented-lines";
 import { useDiffComments } from "./diff-comments";
@@ -68,7 +69,7 @@ export function CommentsBelowLine({
       {count > 0 && (
         <button
           type="button"
-          title={count === 1 ? "1 comment" : `${count} comments`}
+          title={countedText(count, "comment")}
           className="touch-target absolute right-2 bottom-full flex h-[1.375rem] items-center gap-1 rounded-full bg-accent-soft px-2 font-sans text-xs text-accent tabular-nums"
           onClick={onAdd}
         >

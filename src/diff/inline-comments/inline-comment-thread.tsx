@@ -10,6 +10,7 @@ import { isInlineCodeComment, parseInlineCommentLocation } from "@/events/discus
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { unixNow } from "@/lib/newest-first";
+import { countedText } from "@/lib/number-text";
 import { useIsBuzzRepo } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
@@ -75,7 +76,7 @@ export function InlineCommentThread(props: InlineCommentThreadProps) {
   const title =
     count === 0
       ? `New comment${placeText(location.line)}`
-      : `${count} ${count === 1 ? "comment" : "comments"}${placeText(line)}${isResolved ? " · resolved" : ""}`;
+      : `${countedText(count, "comment")}${placeText(line)}${isResolved ? " · resolved" : ""}`;
   const finish = (keepsThread: boolean) => {
     setReplyTo(undefined);
     if (!keepsThread || isWriting) onClose?.();

@@ -2,6 +2,7 @@ import type { PackableObject } from "@/git/objects/git-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { workInSlices } from "@/lib/hand-back-thread";
 import { compareNames } from "@/lib/name-order";
+import { countedText } from "@/lib/number-text";
 import { FileContents, UnreadFilesError } from "./file-contents";
 import type { PatchApplyFailure } from "./merge-failure";
 import { mergeFiles, type TreesToMerge } from "./merge-files";
@@ -23,7 +24,7 @@ interface MergedTree {
 function fail(conflicts: readonly { path: string; reason: string }[]): PatchApplyFailure {
   const byPath = conflicts.toSorted((a, b) => compareNames(a.path, b.path));
   return {
-    reason: `Three-way merge produced ${conflicts.length} conflict${conflicts.length === 1 ? "" : "s"}`,
+    reason: `Three-way merge produced ${countedText(conflicts.length, "conflict")}`,
     conflicts: byPath.map(({ path, reason }) => ({ path, reason, patchIndex: 0 })),
   };
 }

@@ -1,6 +1,7 @@
 import { LockKeyhole } from "lucide-react";
 import { Link } from "react-router";
 import { type PrivateGitRelayListState, retryPrivateGitRelayList } from "@/git/access/private-relay-session";
+import { countedText } from "@/lib/number-text";
 import { newestFirst } from "@/repo/lists/repository-list-models";
 import { usePrivateServiceRepositories } from "@/repo/lists/use-repository-lists";
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
@@ -20,12 +21,11 @@ function describePrivateServices(
 ): ServicesInWords | undefined {
   if (owner !== pubkey) return undefined;
   const count = relayUrls.length;
-  const services = count === 1 ? "service" : "services";
   if (status !== "unavailable")
-    return count > 0 ? { text: `Querying ${count} private ${services}` } : undefined;
+    return count > 0 ? { text: `Querying ${countedText(count, "private service")}` } : undefined;
   return count > 0
     ? {
-        text: `Using ${count} last decrypted ${services}`,
+        text: `Using ${countedText(count, "last decrypted service")}`,
         problem: "Repositories from the last decrypted list remain available.",
       }
     : {

@@ -11,3 +11,9 @@ const ABBREVIATION_PATTERN = /^[0-9a-f]{7,39}$/;
 export function isAbbreviationOf(text: string, id: string): boolean {
   return ABBREVIATION_PATTERN.test(text) && id.startsWith(text);
 }
+
+/** How pages name a commit. */
+export const shortCommitId = (id: string): string => id.slice(0, 8);
+
+/** The same where room is scarce: in conversations and in lists of runs. */
+export const briefCommitId = (id: string): string => id.slice(0, 7);

@@ -3,6 +3,7 @@ import { isDoneWithin } from "@/lib/done-within";
 import { type RefName, shortRefName } from "@/lib/ref-name";
 import { authorizationHeaders, type GitAuthorizationProvider } from "../access/git-authorization";
 import { commitDistances, commitsAmong } from "../commit-graph";
+import { shortCommitId } from "../objects/commit-ids";
 import type { PackableObject } from "../objects/git-objects";
 import type { RefUpdate } from "../wire/receive-pack";
 import { fetchReceivePackRefs, type InfoRefs, objectIdOf } from "../wire/ref-advertisement";
@@ -27,7 +28,7 @@ export class BranchMovedError extends Error {
     wasPushed = false,
   ) {
     const branch = shortRefName(refName);
-    const place = commitId.slice(0, 8);
+    const place = shortCommitId(commitId);
     super(
       wasPushed
         ? `Somebody else changed ${branch} at the same moment, and their change counts: it is at ${place} now. ` +

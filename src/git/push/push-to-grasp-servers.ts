@@ -2,9 +2,11 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { getStateRefs } from "@/events/repository/state-event";
 import { throwIfAborted } from "@/lib/abort-signals";
 import { isDoneWithin } from "@/lib/done-within";
+import { countedText } from "@/lib/number-text";
 import type { RefName } from "@/lib/ref-name";
 import { authorizationHeaders } from "../access/git-authorization";
 import { assertFastForward } from "../commit-graph";
+import { shortCommitId } from "../objects/commit-ids";
 import { type PackableObject, ZERO_OBJECT_ID } from "../objects/git-objects";
 import { writePackfile } from "../objects/packfile-writer";
 import { GitHttpError } from "../wire/git-errors";
@@ -277,15 +279,15 @@ async function planPush(server: InfoRefs | undefined, context: PushContext): Pro
     plan.updates.push(refUpdate);
   } else if (current !== newHash) {
     if (current !== undefined) {
-      const at = `server's ${refName} is at ${current.slice(0, 8)}`;
+      const at = `server's ${refName} is at ${shortCommitId(current)}`;
       const isKept = await isBuiltOn(current, context);
       if (!isKept) {
         const outlook = isKept === undefined ? "might be" : "would be";
-        const problem = `${at}, which differs from the signed ${oldHash.slice(0, 8)} and ${outlook} lost`;
+        const problem = `${at}, which differs from the signed ${shortCommitId(oldHash)} and ${outlook} lost`;
         return { ...plan, problem };
       }
       if (!(await provide(oldHash))) {
-        const problem = `${at} (expected ${oldHash.slice(0, 8)}) and catch-up objects could not be fetched`;
+        const problem = `${at} (expected ${shortCommitId(oldHash)}) and catch-up objects could not be fetched`;
         return { ...plan, problem };
       }
     } else if (oldHash !== ZERO_OBJECT_ID) {
@@ -302,7 +304,7 @@ async function planPush(server: InfoRefs | undefined, context: PushContext): Pro
         plan.unpushedRefs.add(name);
         continue;
       }
-      const problem = `server is missing ${name} at ${value.slice(0, 8)} and objects could not be fetched`;
+      const problem = `server is missing ${name} at ${shortCommitId(value)} and objects could not be fetched`;
       return { ...plan, problem };
     }
     plan.updates.push({ refName: name, oldHash: there ?? ZERO_OBJECT_ID, newHash: value });
@@ -359,7 +361,6 @@ function describeFailure(cloneUrl: string, failure: unknown): PushOutcome {
 }
 
 export function formatPushSummary({ successCount, totalCount, pendingCount }: PushProgress): string {
-  const servers = `Grasp server${totalCount === 1 ? "" : "s"}`;
   const waiting = pendingCount > 0 ? ` (${pendingCount} still syncing)` : "";
-  return `Pushed to ${successCount}/${totalCount} ${servers}${waiting}.`;
+  return `Pushed to ${successCount}/${countedText(totalCount, "Grasp server")}${waiting}.`;
 }

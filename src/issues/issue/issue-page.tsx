@@ -3,6 +3,7 @@ import { useMemo } from "react";
 import { CommentComposer } from "@/conversation/composer/comment-composer";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useProfile } from "@/identity/people/use-profile";
+import { countedText } from "@/lib/number-text";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { isPrivateElsewhere } from "@/repo/items/item-repository";
 import { useItemMentions } from "@/repo/items/use-item-mentions";
@@ -98,7 +99,7 @@ function ShownIssue({ issue }: { issue: IssueDetail }) {
           />
           <h2 className="flex items-center gap-2 font-semibold">
             <MessageSquare className="size-4 text-muted" aria-hidden />
-            {commentCount === 1 ? "1 comment" : `${commentCount} comments`}
+            {countedText(commentCount, "comment")}
           </h2>
           <Separator />
           <ItemTimeline

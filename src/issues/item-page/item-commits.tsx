@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { Link } from "react-router";
 import { displayCommitsFromSubjects } from "@/code/history/commit-graph-layout";
 import { CompactCommitGraphList } from "@/code/history/compact-commit-graph-list";
+import { briefCommitId } from "@/git/objects/commit-ids";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { countedText } from "@/lib/number-text";
 import { OutdatedBadge } from "./outdated-badge";
@@ -44,7 +45,7 @@ export function ItemCommits({
     ...commit,
     key: hash,
     hash,
-    shortHash: noCommitId ? "[unknown]" : hash.slice(0, 7),
+    shortHash: noCommitId ? "[unknown]" : briefCommitId(hash),
     superseded: commit.superseded ?? superseded,
   }));
   const isKnown = graphCommits !== undefined && graphCommits.length > 0;

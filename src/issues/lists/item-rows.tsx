@@ -6,7 +6,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
-import { formatCompactNumber } from "@/lib/number-text";
+import { countedText, formatCompactNumber } from "@/lib/number-text";
 import { slicesOf } from "@/lib/slices";
 import { toNevent } from "@/links/event-reference";
 import type { AttributionItem } from "@/repo/attribution/addressed-maintainers";
@@ -95,7 +95,7 @@ function ItemCounts({ comments, sats, people }: { comments: number; sats: number
       icon: MessageSquare,
       shown: comments > 0,
       text: String(comments),
-      name: `${comments} ${comments === 1 ? "comment" : "comments"}`,
+      name: countedText(comments, "comment"),
     },
     { icon: Zap, shown: sats > 0, text: formatCompactNumber(sats), name: `${sats} sats` },
     { icon: Users, shown: people > 1, text: String(people), name: `${people} participants` },

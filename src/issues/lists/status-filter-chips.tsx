@@ -1,5 +1,6 @@
 import { Check, TriangleAlert } from "lucide-react";
 import type { ItemStatus } from "@/events/threads/current-item-state";
+import { countedText } from "@/lib/number-text";
 import { ITEM_STATUS_STYLES, itemStatusStyle } from "@/repo/items/item-status";
 import { mergeClassNames } from "@/ui/class-names";
 import type { StatusCounts } from "./filter-items";
@@ -29,7 +30,7 @@ export function StatusFilterChips(props: StatusFilterChipsProps) {
         const { icon: Icon, label, badge } = itemStatusStyle(status, variant);
         const isSelected = selected.includes(status);
         const elsewhere = secondaryCounts[status];
-        const elsewhereText = `${elsewhere} ${elsewhere === 1 ? "item" : "items"} sent to other repositories`;
+        const elsewhereText = `${countedText(elsewhere, "item")} sent to other repositories`;
         return (
           // biome-ignore lint/a11y/useSemanticElements: a native box can't hold an icon and counts
           <button

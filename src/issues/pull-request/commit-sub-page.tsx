@@ -3,6 +3,7 @@ import { CommitView, CommitViewSkeleton } from "@/code/history/commit-view";
 import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
 import { DiffCommentsProvider } from "@/diff/inline-comments/diff-comments-provider";
 import type { PatchEvent } from "@/events/items/patch-event";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import { hasGitServers } from "@/git/pool/use-repository-git-pool";
 import { commitUrl } from "@/links/code-path";
 import { OutdatedNotice } from "@/patches/commits/outdated-notice";
@@ -53,7 +54,7 @@ const NOT_FOUND_DELAY_MS = 1500;
 
 function MissingPatch({ commitId }: { commitId: string }) {
   if (!useIsLate(NOT_FOUND_DELAY_MS)) return <TabNotice isBusy>Loading patch data…</TabNotice>;
-  return <TabNotice isFailure>Commit {commitId.slice(0, 8)} not found in this patch set.</TabNotice>;
+  return <TabNotice isFailure>Commit {shortCommitId(commitId)} not found in this patch set.</TabNotice>;
 }
 
 function PrCommit({ commitId, pr, code: { commits }, thread, prBasePath }: CommitSubPageProps) {

@@ -2,6 +2,7 @@ import { FileDiff, GitCommitHorizontal } from "lucide-react";
 import { displayCommitsFromSubjects } from "@/code/history/commit-graph-layout";
 import { CompactCommitGraphList } from "@/code/history/compact-commit-graph-list";
 import { EventTime, TimelineRow } from "@/conversation/timeline/timeline-row";
+import { briefCommitId } from "@/git/objects/commit-ids";
 import { UserLink } from "@/identity/people/user-link";
 import { toNevent } from "@/links/event-reference";
 import type { PatchSetRevision } from "@/patches/model/pull-request-model";
@@ -75,7 +76,7 @@ function PatchCommits({
     const hash = patchCommitHash(patch);
     const href = `${prBasePath}/commit/${toNevent(patch.id, relays)}`;
     const subject = patch.subject || "(no subject)";
-    return { key: patch.id, hash, shortHash: hash.slice(0, 7), subject, superseded, href };
+    return { key: patch.id, hash, shortHash: briefCommitId(hash), subject, superseded, href };
   });
   return (
     <CompactCommitGraphList

@@ -7,6 +7,7 @@ import { DeletionRequestDialog } from "@/conversation/comments/deletion-dialog";
 import { EventTime, TimelineRow } from "@/conversation/timeline/timeline-row";
 import type { CommitRange } from "@/diff/commit-diff";
 import type { RepoCoordinate } from "@/events/coordinates";
+import { briefCommitId } from "@/git/objects/commit-ids";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTitle } from "@/git/objects/commit-text";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
@@ -118,7 +119,7 @@ function PushedCommits({
   const rows = commits.map(({ hash, message }) => ({
     key: hash,
     hash,
-    shortHash: hash.slice(0, 7),
+    shortHash: briefCommitId(hash),
     subject: commitTitle(message),
     superseded: isSupersededCommit(hash, superseded, latestCommitIds),
     href: commitUrl(prBasePath, hash),
@@ -145,7 +146,7 @@ function UnreadCommit({
   const row = {
     key: tip,
     hash: tip,
-    shortHash: tip.slice(0, 7),
+    shortHash: briefCommitId(tip),
     subject,
     superseded: isSupersededCommit(tip, superseded, latestCommitIds),
     href: commitUrl(prBasePath, tip),

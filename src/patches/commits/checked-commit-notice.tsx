@@ -1,4 +1,5 @@
 import type { PatchEvent } from "@/events/items/patch-event";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import { Code } from "../merge-panel/merge-status";
 import { usePatchVerification } from "./use-patch-verification";
 
@@ -18,7 +19,7 @@ export function CheckedCommitNotice({ patch, series, fallbackUrls }: CheckedComm
   if (!patch.commitId || state.status === "reading") return null;
   const verdict = state.status === "read" ? state.value.status : "unavailable";
   if (verdict === "match") return null;
-  const checked = <Code>{patch.commitId.slice(0, 8)}</Code>;
+  const checked = <Code>{shortCommitId(patch.commitId)}</Code>;
   return (
     <p className="border-b bg-warning-soft px-4 py-2 text-sm">
       {verdict === "mismatch" ? (

@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import { displayCommitsFromSubjects, layoutCommitGraph } from "@/code/history/commit-graph-layout";
 import { CommitGraphRow, graphColumnStyle } from "@/code/history/commit-graph-row";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import { toNevent } from "@/links/event-reference";
 import { useRepoRelays } from "@/repo/repo-context";
 import { Badge } from "@/ui/controls/badge";
@@ -60,7 +61,7 @@ export function PatchCommitList({ prBasePath, ...series }: PatchesOnBranch & { p
                 subject={subject}
                 subjectTitle={body ? `${subject}\n\n${body}` : subject}
                 href={`${prBasePath}/commit/${toNevent(id, relayHints)}`}
-                shortHash={commitId?.slice(0, 8) ?? "[unknown]"}
+                shortHash={commitId ? shortCommitId(commitId) : "[unknown]"}
                 hashTitle={commitId ?? "No git commit ID — click to view patch event"}
                 authorName={committer.name}
                 timestamp={committer.timestamp}

@@ -5,6 +5,7 @@ import { filePath } from "@/diff/file-diff";
 import { ChangedFilesDiff, DiffSkeleton } from "@/diff/files/changed-files-diff";
 import type { PatchEvent } from "@/events/items/patch-event";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
+import { countedText } from "@/lib/number-text";
 import { toNevent } from "@/links/event-reference";
 import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
 import { RetryControls } from "@/ui/feedback/retry-controls";
@@ -86,7 +87,7 @@ function SeriesWarning({
       <p>
         {isAll
           ? "Showing the raw patch diff for all files."
-          : `${failedCount} ${failedCount === 1 ? "file" : "files"} failed — showing raw patch diff for those; applied diff for the rest.`}
+          : `${countedText(failedCount, "file")} failed — showing raw patch diff for those; applied diff for the rest.`}
       </p>
       {children}
     </PatchFailureWarning>

@@ -4,6 +4,7 @@ import { Link } from "react-router";
 import type { MergeConflict } from "@/diff/merging/merge-failure";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import { cloneUrlLabel, describeNonGraspServer } from "@/links/clone-url-text";
 import { commitsUrl, comparePath } from "@/links/code-path";
 import type { RelayAnswer } from "@/nostr/outbox/publish-to-each-relay";
@@ -86,7 +87,7 @@ export function MergeBaseNotice({
         history. The PR author's tooling likely miscalculated it — treat the PR's metadata with caution.
       </p>
       <p className="font-mono text-xs">
-        claimed {mismatch.claimed.slice(0, 8)} · computed {mismatch.computed.slice(0, 8)}
+        claimed {shortCommitId(mismatch.claimed)} · computed {shortCommitId(mismatch.computed)}
       </p>
       <p>This merge uses the computed base, so no commits will be orphaned.</p>
     </Notice>
@@ -157,7 +158,7 @@ export function ScanLimitNotice({
 export function MergeCommitLine({ commit }: { commit: FoundMergeCommit }) {
   return (
     <p className="font-mono text-xs whitespace-pre-wrap wrap-anywhere">
-      {commit.hash.slice(0, 8)}
+      {shortCommitId(commit.hash)}
       {"  "}— {commit.subject || "merge commit"}
     </p>
   );

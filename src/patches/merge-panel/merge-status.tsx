@@ -1,5 +1,6 @@
 import { CircleCheck, CircleX, GitMerge, LoaderCircle, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
+import { countedText } from "@/lib/number-text";
 import { nameText } from "@/ui/name";
 import type { Mergeability } from "../merge-analysis/mergeability";
 import { MERGE_STEP_LABELS, type MergePanelStatus, type PanelStep } from "./merge-panel-state";
@@ -36,7 +37,7 @@ export function MergeStatusIcon({ status, step }: { status: MergePanelStatus; st
 export type MergedKind = "PR" | "patch";
 
 export function countCommits(count: number): string {
-  return `${count} commit${count === 1 ? "" : "s"}`;
+  return countedText(count, "commit");
 }
 
 interface MergeStatusTextProps {

@@ -3,6 +3,7 @@ import { type ReactNode, useState } from "react";
 import { formatPushSummary, type PushOutcome, type PushProgress } from "@/git/push/push-to-grasp-servers";
 import { UserName } from "@/identity/people/user-link";
 import { getGraspCloneUrlNpub } from "@/lib/grasp-clone-url";
+import { countedText } from "@/lib/number-text";
 import { pubkeyFromIdentifier } from "@/links/classify-identifier";
 import { cloneUrlLabel } from "@/links/clone-url-text";
 import type { RelayAnswer } from "@/nostr/outbox/publish-to-each-relay";
@@ -38,7 +39,7 @@ export function PushResultList({ progress, publication }: PushResultListProps) {
     >
       <p className="font-semibold">
         {hasFailed
-          ? `Push failed on all ${totalCount} Grasp server${totalCount === 1 ? "" : "s"}.`
+          ? `Push failed on all ${countedText(totalCount, "Grasp server")}.`
           : formatPushSummary(progress)}
       </p>
       <ul className="mt-1 space-y-1">

@@ -1,5 +1,6 @@
 import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { isStatusEvent, MergedStatusFactory } from "@/events/items/status-event";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import type { PackableObject } from "@/git/objects/git-objects";
 import { readRefsNow } from "@/git/push/push-ref-update";
 import { BranchMovedError } from "@/git/push/push-rivals";
@@ -7,6 +8,7 @@ import { formatPushSummary, type PushProgress } from "@/git/push/push-to-grasp-s
 import { type Action, type ActionContext, actionRunner } from "@/identity/accounts/action-runner";
 import { useProfile } from "@/identity/people/use-profile";
 import { messageOf } from "@/lib/error-message";
+import { countedText } from "@/lib/number-text";
 import { encodeItemNevent } from "@/links/event-reference";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
@@ -146,7 +148,7 @@ export function useMergeOperations(
         });
         return {
           title: pr.itemType === "pr" ? "PR merged" : "Patch merged",
-          description: `Merge commit ${mergeCommit.slice(0, 8)} pushed to ${branch.name}.${outcome}`,
+          description: `Merge commit ${shortCommitId(mergeCommit)} pushed to ${branch.name}.${outcome}`,
         };
       },
     );
@@ -159,7 +161,7 @@ export function useMergeOperations(
         const outcome = await moveBranch(targetHead, account, (flow) =>
           fastForwardAndPush(flow, { objects, newTipCommitHash }),
         );
-        const tip = newTipCommitHash.slice(0, 8);
+        const tip = shortCommitId(newTipCommitHash);
         return {
           title: "Patch applied",
           description: `${countCommits(patches.length)} applied to ${branch.name} (tip: ${tip}).${outcome}`,
@@ -179,7 +181,7 @@ export function useMergeOperations(
         await publish(await sign(await status.created(time)), groups);
         return {
           title: "Marked as merged",
-          description: `Detected merge commit ${commit.hash.slice(0, 8)} and published the missing merged status.`,
+          description: `Detected merge commit ${shortCommitId(commit.hash)} and published the missing merged status.`,
         };
       },
     );
@@ -199,5 +201,5 @@ export function useMergeOperations(
 }
 
 function autoResolvedIssuesSuffix(count: number): string {
-  return count === 0 ? "" : ` Auto-resolved ${count} issue${count === 1 ? "" : "s"} from commit keywords.`;
+  return count === 0 ? "" : ` Auto-resolved ${countedText(count, "issue")} from commit keywords.`;
 }

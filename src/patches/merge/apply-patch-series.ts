@@ -1,6 +1,7 @@
 import type { PatchApplyFailure } from "@/diff/merging/merge-failure";
 import type { PathConflict } from "@/diff/merging/working-tree";
 import type { PatchEvent } from "@/events/items/patch-event";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import type { GitIdentity } from "@/git/objects/commit-objects";
 import type { PackableObject } from "@/git/objects/git-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
@@ -114,7 +115,10 @@ export async function applyPatchChainToTip(
   const files = await readSeriesFiles(patches, targetHead, pool, signal, fallbackUrls);
   signal.throwIfAborted();
   if (!files) {
-    return { reason: `Could not fetch tip commit ${targetHead.slice(0, 8)} from git server`, conflicts: [] };
+    return {
+      reason: `Could not fetch tip commit ${shortCommitId(targetHead)} from git server`,
+      conflicts: [],
+    };
   }
   return applySeries(patches, files, { parent: targetHead, committer, place: "tip" }, signal);
 }

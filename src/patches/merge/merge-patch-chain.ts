@@ -1,6 +1,7 @@
 import type { PatchApplyFailure } from "@/diff/merging/merge-failure";
 import { threeWayMergeTrees } from "@/diff/merging/three-way-merge-trees";
 import type { PatchEvent } from "@/events/items/patch-event";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import type { PackableObject } from "@/git/objects/git-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { readSeriesFiles } from "../commits/rebuild-commit";
@@ -40,9 +41,9 @@ export async function mergePatchChain(
     pool.getFullTree(targetHead, signal, fallbackUrls),
   ]);
   signal.throwIfAborted();
-  if (!files) return fail(`Could not fetch base commit ${base.slice(0, 8)} from git server`);
+  if (!files) return fail(`Could not fetch base commit ${shortCommitId(base)} from git server`);
   if (!target) {
-    const name = targetHead.slice(0, 8);
+    const name = shortCommitId(targetHead);
     return fail(`Could not fetch default branch commit ${name} for three-way merge`);
   }
   const baseTree = files.tree;

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { briefCommitId } from "@/git/objects/commit-ids";
 import { Field } from "@/ui/controls/field";
 import { Input } from "@/ui/controls/input";
 import {
@@ -48,7 +49,7 @@ export function VersionFields(props: VersionFieldsProps) {
         hint={
           chosen?.from === "tag" && (
             <span title={build.commit}>
-              commit <code>{build.commit.slice(0, 7)}</code>
+              commit <code>{briefCommitId(build.commit)}</code>
             </span>
           )
         }

@@ -3,6 +3,7 @@ import { Link } from "react-router";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
+import { countedText } from "@/lib/number-text";
 import { maintainerPagePath } from "@/links/maintainer-page-path";
 import { mergeClassNames } from "@/ui/class-names";
 
@@ -81,7 +82,7 @@ export function MultiMaintainerRepoChip({
         <>
           <MaintainerChip maintainer={lead} lead />
           {others > 0 && (
-            <span title={`${others} other maintainer${others === 1 ? "" : "s"}`} className="text-muted">
+            <span title={countedText(others, "other maintainer")} className="text-muted">
               +{others}
             </span>
           )}
