@@ -43,7 +43,7 @@ it.each([
 it("takes the commits of signed tags, never the tags themselves", () => {
   const [commitId, tagId] = ["a".repeat(40), "b".repeat(40)];
   const read = { commitId, tagId, source: "state" } as const;
-  const unreadable = { commitId: tagId, tagId, source: "state" } as const;
+  const unreadable = { commitId: tagId, tagId, isUnread: true, source: "state" } as const;
   const ofFile = { commitId: tagId, targetType: "blob", source: "git" } as const;
   const refs = new Map<RefName, AuthoritativeRef>([
     ["refs/heads/v3", read],

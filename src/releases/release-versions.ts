@@ -1,6 +1,5 @@
 import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
 import type { GitPoolState } from "@/git/pool/pool-state";
-import { isUnreadTag } from "@/git/pool/signed-refs";
 import { compareVersions, withVersionPrefix } from "@/lib/version-order";
 
 /** Tags are often named "v1.2.0" where the version is 1.2.0. */
@@ -34,7 +33,7 @@ export function releaseGitTags(
     const name = /^refs\/tags\/(.+)/.exec(ref)?.[1];
     if (name === undefined) continue;
     if (found.isPending) return undefined;
-    if (!isUnreadTag(found) && !found.targetType) tags.push({ name, commitId: found.commitId });
+    if (!found.isUnread && !found.targetType) tags.push({ name, commitId: found.commitId });
   }
   return tags.sort((a, b) => compareVersions(a.name, b.name));
 }

@@ -18,6 +18,8 @@ export interface RefListItem {
   isDefault: boolean;
   /** The id of the annotated tag itself. */
   rawTagOid?: string;
+  /** Nobody has read that tag: the hash is its own. */
+  isUnread?: true;
   /** What the maintainers signed for it, if they did. */
   signed?: SignedRef;
   /** No server has the signed commit: this one is shown in its place. */
@@ -47,7 +49,7 @@ function itemOf(
 ): RefListItem {
   const name = shortRefName(fullName);
   const isBranch = branchName(fullName) !== undefined;
-  const { commitId, tagId, signed, isSubstitute, targetType, isPending } = ref;
+  const { commitId, tagId, isUnread, signed, isSubstitute, targetType, isPending } = ref;
   return {
     name,
     linkName: name !== "HEAD" && resolveRefAndPath(name, refs)?.fullName === fullName ? name : fullName,
@@ -56,6 +58,7 @@ function itemOf(
     isTag: !isBranch,
     isDefault: isBranch && name === defaultBranch,
     rawTagOid: tagId,
+    isUnread,
     signed,
     isSubstitute,
     targetType,

@@ -6,7 +6,6 @@ import { shortCommitId } from "@/git/objects/commit-ids";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp, firstMessageLine } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { isUnreadTag } from "@/git/pool/signed-refs";
 import { useCommitState } from "@/git/pool/use-commit";
 import { formatRelativeTime } from "@/lib/time-text";
 import { mergeClassNames } from "@/ui/class-names";
@@ -50,8 +49,7 @@ function useRowCommit(
   item: RefWithStatus,
   isNear: boolean,
 ): GitCommit | undefined {
-  const { hash, rawTagOid, isTag, isPending, targetType } = item;
-  const isUnread = isUnreadTag({ commitId: hash, tagId: rawTagOid });
+  const { hash, isTag, isUnread, isPending, targetType } = item;
   const commit = useCommitState(pool, hash, !isNear || isUnread || targetType !== undefined);
   const hasNone = isTag && commit.status === "failed";
   const unsureRef = isNear && (isPending || hasNone) ? fullRefName(item) : undefined;

@@ -2,7 +2,6 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { getStateRefs, isRepositoryStateEvent, type RepositoryState } from "@/events/repository/state-event";
 import { type CloneUrlState, commitOn } from "@/git/pool/clone-url-tracker";
 import type { ExplorerSource, GitPoolState } from "@/git/pool/pool-state";
-import { isUnreadTag } from "@/git/pool/signed-refs";
 import { isNewerEvent } from "@/lib/newest-first";
 import type { RefName } from "@/lib/ref-name";
 import type { Reading } from "@/nostr/subscriptions/relay-progress";
@@ -79,7 +78,7 @@ export function verifyRefAgainstState(
   if (repoState === undefined || stateReading === "loading") return { status: "loading" };
   if (repoState === null) return { status: "no-state" };
   if (!signed) return { status: "git-server-only" };
-  if (isUnreadTag(signed)) return { status: "loading" };
+  if (signed.isUnread) return { status: "loading" };
   const stateCommit = signed.commitId;
   // While servers have the signed commit, only one that is proven to follow it takes its place.
   if (hash !== stateCommit && !isSubstitute) return { status: "state-behind", stateCommit };

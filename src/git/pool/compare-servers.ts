@@ -3,7 +3,7 @@ import type { ServerRef } from "../wire/ref-advertisement";
 import { type AnsweringServer, serversWithRefs } from "./answering-servers";
 import type { CloneUrlState, ServerRefStatus } from "./clone-url-tracker";
 import type { CrossRefDiscrepancy } from "./pool-state";
-import { isUnreadTag, type SignedRef, type SignedRefs } from "./signed-refs";
+import type { SignedRef, SignedRefs } from "./signed-refs";
 
 interface ServerComparison {
   /** By clone URL, then by ref. */
@@ -59,7 +59,7 @@ function compareRef(ref: ServerRef, expected: SignedRef | undefined): ServerRefS
   if (!expected) return "connected";
   if (!isAsSigned(ref, expected)) return "behind";
   // What a signed tag stands for is not known before it was read.
-  return isUnreadTag(expected) ? "connected" : "match";
+  return expected.isUnread ? "connected" : "match";
 }
 
 function isAsSigned({ commitId, tagId }: ServerRef, signed: SignedRef | undefined): boolean {
@@ -68,7 +68,7 @@ function isAsSigned({ commitId, tagId }: ServerRef, signed: SignedRef | undefine
   return (
     commitId === signed.commitId ||
     commitId === signed.tagId ||
-    (tagId !== undefined && tagId === signed.tagId && isUnreadTag(signed))
+    (tagId !== undefined && tagId === signed.tagId && signed.isUnread === true)
   );
 }
 

@@ -228,10 +228,15 @@ export class GitServerPool extends PoolReads {
   async resolveRef(ref: RefName): Promise<AuthoritativeRef | undefined> {
     this.askedRefs.add(ref);
     for (;;) {
+      const { servers, signed } = this.live.evidence;
+      const { revision } = this.proofs;
       await this.judge([ref]);
       const found = this.live.value.authoritativeRefs.get(ref);
       // Meanwhile another server may have answered.
-      if (!found?.isPending || this.isDisposed) return found;
+      const { evidence } = this.live;
+      const isNews =
+        evidence.servers !== servers || evidence.signed !== signed || this.proofs.revision !== revision;
+      if (!found?.isPending || !isNews || this.isDisposed) return found;
     }
   }
 

@@ -51,6 +51,7 @@ function isSameRef(a: AuthoritativeRef | undefined, b: AuthoritativeRef | undefi
   return (
     a?.commitId === b?.commitId &&
     a?.tagId === b?.tagId &&
+    a?.isUnread === b?.isUnread &&
     a?.source === b?.source &&
     a?.sourceUrl === b?.sourceUrl &&
     a?.isPending === b?.isPending &&

@@ -2,7 +2,7 @@ import { branchName, type RefName } from "@/lib/ref-name";
 import { objectIdOf, type ServerRef } from "../wire/ref-advertisement";
 import type { AnsweringServer } from "./answering-servers";
 import type { AuthoritativeRef, ExplorerSource } from "./pool-state";
-import { isUnreadTag, type SignedRef, type SignedRefs, type TaggedObjectOf } from "./signed-refs";
+import type { SignedRef, SignedRefs, TaggedObjectOf } from "./signed-refs";
 
 type RefMap = ReadonlyMap<RefName, AuthoritativeRef>;
 
@@ -107,10 +107,9 @@ export function rivalGroups(
 /** The signed commit, or the newest of the servers' that is proven to follow it. */
 export function judgeSignedRef(ref: RefName, signed: SignedRef, evidence: RefEvidence): AuthoritativeRef {
   const { commitId } = signed;
-  if (isUnreadTag(signed)) {
+  if (signed.isUnread) {
     return {
-      commitId,
-      tagId: commitId,
+      ...signed,
       signed,
       source: "state",
       isPending: evidence.taggedObjectOf(commitId) !== "unavailable",

@@ -8,8 +8,10 @@ import type { KnownState, RepositoryStateSnapshot } from "./repository-state-tra
 export interface SignedRef {
   /** Abbreviated only while the servers don't have exactly one commit there that it may mean. */
   commitId: string;
-  /** The annotated tag itself. The commit has the same id until the tag was read: before, nothing proves it. */
+  /** The annotated tag itself. */
   tagId?: string;
+  /** Nobody has read the tag, and nothing else proves its commit: its own id stands in the place of that. */
+  isUnread?: true;
 }
 
 /** Null: the repository has no state event. Undefined: nobody knows yet. */
@@ -23,10 +25,6 @@ export interface TaggedObject {
 
 /** Gives what is known of an object that a tag names, or of the tag itself; undefined while nobody has read it. */
 export type TaggedObjectOf = (id: string) => TaggedObject | "unavailable" | undefined;
-
-export function isUnreadTag({ commitId, tagId }: SignedRef): boolean {
-  return tagId === commitId;
-}
 
 /**
  * Works out which commits a state event means. It may abbreviate them, or name an annotated tag in the place of its
@@ -49,14 +47,15 @@ function resolveSignedRef(
 ): SignedRef {
   const text = signedId.toLowerCase();
   const id = isFullCommitId(text) ? text : completeId(text, name, servers);
-  if (signedTagId !== undefined) return { commitId: id, tagId: signedTagId.toLowerCase() };
+  const tagId = signedTagId?.toLowerCase();
+  if (tagId !== undefined && tagId !== id) return { commitId: id, tagId };
   // Only the object itself tells whether it is an annotated tag, and of which commit. Before it was read, the word of
   // any server is enough to wait for that.
   const isCalledTag = servers.some(({ refs }) => refs.get(name)?.tagId === id);
   const found = taggedObjectOf(id);
   if (typeof found === "object")
     return found.id === id ? { commitId: id } : { commitId: found.id, tagId: id };
-  return isCalledTag ? { commitId: id, tagId: id } : { commitId: id };
+  return isCalledTag ? { commitId: id, tagId: id, isUnread: true } : { commitId: id };
 }
 
 function completeId(text: string, name: RefName, servers: readonly AnsweringServer[]): string {
