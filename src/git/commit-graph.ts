@@ -58,22 +58,74 @@ function findMergeBases(
 }
 
 /**
+ * Tells how recent commits may be. One without a time can't be newer than what stands on it, and counts as just as old;
+ * where nothing does, it may be of today.
+ */
+function timesOf(commits: ReadonlyMap<string, GitCommit>): (commit: GitCommit) => number {
+  const found = new Map<GitCommit, number>();
+  const dated: { commit: GitCommit; time: number }[] = [];
+  for (const commit of commits.values()) {
+    const time = commitTimestamp(commit);
+    if (time !== undefined) dated.push({ commit, time });
+  }
+  // Times may be too early, so that of the newest which leads to it counts.
+  if (dated.length < commits.size) dated.sort((a, b) => b.time - a.time);
+  for (const { commit, time } of dated.length < commits.size ? dated : []) {
+    const undated = [commit];
+    for (const { parents } of undated) {
+      for (const id of parents) {
+        const parent = commits.get(id);
+        if (!parent || found.has(parent) || commitTimestamp(parent) !== undefined) continue;
+        found.set(parent, time);
+        undated.push(parent);
+      }
+    }
+  }
+  return (commit) => commitTimestamp(commit) ?? found.get(commit) ?? Infinity;
+}
+
+export function newestFirst(commits: readonly GitCommit[]): GitCommit[] {
+  const timeOf = timesOf(byHash(commits));
+  return commits.toSorted((a, b) => timeOf(b) - timeOf(a));
+}
+
+/**
  * How recent what lies beyond the end of a history may be: -Infinity when no parent of its commits is missing. A commit
  * is never newer than those that stand on it, but its own date may be years too early, so that of its child counts.
  */
 export function newestBeyond(history: readonly GitCommit[], commits: ReadonlyMap<string, GitCommit>): number {
+  const timeOf = timesOf(commits);
   const childTimes = new Map<string, number>();
   for (const commit of history) {
-    const time = commitTimestamp(commit);
+    const time = timeOf(commit);
     for (const parent of commit.parents)
       childTimes.set(parent, Math.min(time, childTimes.get(parent) ?? Infinity));
   }
   let newest = -Infinity;
   for (const commit of history) {
     if (commit.parents.every((parent) => commits.has(parent))) continue;
-    newest = Math.max(newest, commitTimestamp(commit), childTimes.get(commit.hash) ?? -Infinity);
+    newest = Math.max(newest, timeOf(commit), childTimes.get(commit.hash) ?? -Infinity);
   }
   return newest;
+}
+
+/** How old the oldest of them may be. One without a time is newer than its parents. */
+function oldestOf(ids: readonly string[], commits: ReadonlyMap<string, GitCommit>): number {
+  const asked = new Set(ids);
+  let oldest = Infinity;
+  for (const id of asked) {
+    const commit = commits.get(id);
+    const time = commitTimestamp(commit);
+    if (time !== undefined) oldest = Math.min(oldest, time);
+    else if (!commit?.parents.some((parent) => asked.has(parent)))
+      oldest = Math.min(
+        oldest,
+        Math.max(
+          ...(commit?.parents ?? []).map((parent) => commitTimestamp(commits.get(parent)) ?? -Infinity),
+        ),
+      );
+  }
+  return oldest;
 }
 
 /**
@@ -92,15 +144,14 @@ export function buildCommitComparison(
   if (!mergeBases || !baseCommit || !headCommit) return undefined;
   const baseOnly = [...inBase.keys()].filter((id) => !inHead.has(id));
   const headOnly = [...inHead.keys()].filter((id) => !inBase.has(id));
-  const commitsOf = (ids: readonly string[]) =>
-    ids.flatMap((id) => commits.get(id) ?? []).sort((a, b) => commitTimestamp(b) - commitTimestamp(a));
+  const commitsOf = (ids: readonly string[]) => newestFirst(ids.flatMap((id) => commits.get(id) ?? []));
   const baseOnlyCommits = commitsOf(baseOnly);
   const headOnlyCommits = commitsOf(headOnly);
   if (baseOnlyCommits.length < baseOnly.length || headOnlyCommits.length < headOnly.length) return undefined;
   // What lies beyond may lead back to a commit that only one side seems to have, or to the merge base.
-  const decided = [...baseOnlyCommits, ...headOnlyCommits, ...mergeBases.map((id) => commits.get(id))];
-  const oldestDecided = Math.min(...decided.map((commit) => (commit ? commitTimestamp(commit) : 0)));
-  const isCertain = newestBeyond([...commits.values()], commits) < oldestDecided;
+  const beyond = newestBeyond([...commits.values()], commits);
+  const isCertain =
+    beyond === -Infinity || beyond < oldestOf([...baseOnly, ...headOnly, ...mergeBases], commits);
   return { mergeBases, isCertain, baseCommit, headCommit, baseOnlyCommits, headOnlyCommits };
 }
 

@@ -5,7 +5,7 @@ import { dateOf } from "./time-text";
 // Apart from the other texts for times: spelling out dates takes code that the front page does without.
 
 /** The time in a pattern of date-fns. Tooltips use "PPpp": the local date and time in full. */
-export function formatUnixTime(seconds: number, pattern: string): string | null {
+export function formatUnixTime(seconds: number | undefined, pattern: string): string | null {
   const date = dateOf(seconds);
   return date && format(date, pattern);
 }

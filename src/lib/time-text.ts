@@ -1,14 +1,17 @@
 import { type FormatDistanceOptions, formatDistance } from "date-fns/formatDistance";
 import { isValid } from "date-fns/isValid";
 
-/** Unix seconds as a date; null when they are 0 (no time was given) or beyond what a date can hold. */
-export function dateOf(seconds: number): Date | null {
-  const date = new Date(seconds * 1000);
-  return seconds !== 0 && isValid(date) ? date : null;
+/** Unix seconds as a date; null without a time, which is also what 0 says, and beyond what a date can hold. */
+export function dateOf(seconds: number | undefined): Date | null {
+  const date = seconds ? new Date(seconds * 1000) : null;
+  return isValid(date) ? date : null;
 }
 
 /** How far a time is from now, in words; with `addSuffix`: "3 days ago". */
-export function formatRelativeTime(seconds: number, options?: FormatDistanceOptions): string | null {
+export function formatRelativeTime(
+  seconds: number | undefined,
+  options?: FormatDistanceOptions,
+): string | null {
   const date = dateOf(seconds);
   return date && formatDistance(date, new Date(), options);
 }

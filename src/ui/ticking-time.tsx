@@ -57,7 +57,7 @@ export function useElapsedSince(start: number | undefined): string | null {
 }
 
 /** How far a time is from now, in words that stay true while they are shown: "5 minutes ago". */
-export function useRelativeTime(unixSeconds: number, intervalMs = 10_000): string | null {
+export function useRelativeTime(unixSeconds: number | undefined, intervalMs = 10_000): string | null {
   return useTicking(() => formatRelativeTime(unixSeconds, { addSuffix: true }), intervalMs);
 }
 

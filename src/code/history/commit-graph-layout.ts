@@ -65,8 +65,7 @@ export function graphWidth(laneCount: number): number {
   return Math.min(laneCount, MAX_GRAPH_LANES) * LANE_PITCH;
 }
 
-/** Commits made by hand may have no time at all. */
-const timeOf = (commit: GitCommit) => commitTimestamp(commit) || 0;
+const timeOf = (commit: GitCommit) => commitTimestamp(commit) ?? 0;
 
 function firstByHash(commits: readonly GitCommit[]): Map<string, GitCommit> {
   const byHash = new Map<string, GitCommit>();

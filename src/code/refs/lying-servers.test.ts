@@ -35,7 +35,7 @@ class Objects extends Map<string, PackableObject> {
     return object.hash;
   }
 
-  async commit(message: string, time: number, parentHashes: string[]): Promise<string> {
+  async commit(message: string, time: number | undefined, parentHashes: string[]): Promise<string> {
     const file = await this.put("blob", bytes(message));
     const treeHash = await this.put("tree", encodeTreeEntries([{ mode: "100644", name: "a", hash: file }]));
     const who = { name: "Ada", email: "", timestamp: time, timezone: "+0000" };
@@ -65,6 +65,8 @@ interface Server {
   refs: [name: string, id: string][];
   hidden: Set<string>;
   isFlaky: boolean;
+  /** It sends nothing to whoever asks for a whole history. */
+  isEmptyHanded: boolean;
 }
 
 /** Answers as git does, but leaves out what the server hides. */
@@ -100,6 +102,7 @@ async function answer(objects: Objects, server: Server, url: string, body: strin
     }
     ring = [...new Set(commits.flatMap(({ hash }) => objects.parents(hash)))].filter((id) => !sent.has(id));
   }
+  if (server.isEmptyHanded && depth === Number.POSITIVE_INFINITY && common.length === 0) sent.clear();
   const pack = Buffer.from(await writePackfile([...sent.values()]));
   const length = (pack.length + 5).toString(16).padStart(4, "0");
   const negotiation =
@@ -116,7 +119,11 @@ async function makeCase(seed: number) {
   for (let i = 0; i < 14; i++) {
     const isRoot = i === 0 || roll() < 0.05;
     const parents = isRoot ? [] : [pick(commits.slice(-2)), ...(roll() < 0.3 ? [pick(commits)] : [])];
-    commits.push(await objects.commit(`${seed} ${i}`, 1_700_000_000 + i, [...new Set(parents)]));
+    commits.push(
+      await objects.commit(`${seed} ${i}`, roll() < 0.1 ? pick([undefined, 0, -1]) : 1_700_000_000 + i, [
+        ...new Set(parents),
+      ]),
+    );
   }
   const signed = new Map<RefName, string>([
     ["refs/heads/main", pick(commits)],
@@ -144,7 +151,7 @@ async function makeCase(seed: number) {
       if (plain === tagId || kind === "liar") refs.push([`${name}^{}`, id]);
     }
     const hidden = new Set(kind === "liar" ? [...objects.keys()].filter(() => roll() < 0.1) : []);
-    return { refs, hidden, isFlaky: roll() < 0.3 };
+    return { refs, hidden, isFlaky: roll() < 0.3, isEmptyHanded: kind === "liar" && roll() < 0.5 };
   };
   const kinds = ["honest", "late", "ahead", "liar", "liar"] as const;
   const count = 1 + Math.floor(roll() * 3);
@@ -172,7 +179,12 @@ test("whatever servers say, nothing is called signed, ahead, missing, merged or 
     cases.set(`${seed}`, made);
     const { objects, signed, tagId, servers } = made;
     const pool = new GitServerPool({ cloneUrls: servers.map((_, i) => `http://server${i}/${seed}.git`) });
-    const refs = [...signed].map(([name, id]) => ({ name, commitId: name === "refs/tags/v1" ? tagId : id }));
+    const refs = [...signed].map(([name, id]) => ({
+      name,
+      commitId: name === "refs/tags/v1" ? tagId : id,
+      // Whoever signs may write a commit twice, and in capitals.
+      ...(name !== "refs/tags/v1" && seed % 5 === 0 && { tagId: id.toUpperCase() }),
+    }));
     pool.setAuthoritativeStateEvent({ refs, headRef: "refs/heads/main", createdAt: 0 });
     pool.subscribe(() => {});
     await vi.waitUntil(() => isConcluded(pool.getState()), { timeout: 20_000, interval: 2 });

@@ -66,7 +66,7 @@ it.each<
   ["no server differs", main(A), state(A), true, servers("match", "error", "unknown"), "verified"],
   [
     "nobody has read the signed tag",
-    main(TAG, { signed: { commitId: TAG, tagId: TAG } }),
+    main(TAG, { signed: { commitId: TAG, tagId: TAG, isUnread: true } }),
     state(TAG),
     true,
     servers("connected"),

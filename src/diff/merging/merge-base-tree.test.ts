@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { newestFirst } from "@/git/commit-graph";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { FullTree } from "@/git/objects/tree-objects";
 import { compareCommits } from "@/git/pool/history-queries";
@@ -87,7 +88,7 @@ function poolOf(commits: TestHistory) {
     getCommitHistory: async (tip: string) => {
       const found = new Set([tip]);
       for (const id of found) for (const parent of read(id).parents) found.add(parent);
-      return [...found].map(read).sort((a, b) => b.committer.timestamp - a.committer.timestamp);
+      return newestFirst([...found].map(read));
     },
     isWholeHistory: () => true,
     getCommits: async (ids: readonly string[]) => new Map(ids.map((id) => [id, read(id)])),

@@ -41,7 +41,7 @@ const emptyShelves = new Set<ShelfName>();
 
 export const getGitCacheDatabase = sharedObjectDatabase<GitCacheSchema>({
   name: "brambleport-git-cache",
-  version: 7,
+  version: 8,
   upgrade(database) {
     // All of it can be read again.
     for (const name of [...database.objectStoreNames]) database.deleteObjectStore(name);

@@ -5,8 +5,8 @@ import { makePackableObject, type PackableObject } from "./git-objects";
 export interface GitIdentity {
   name: string;
   email: string;
-  /** Whole seconds since the Unix epoch; NaN when the identity has no time. */
-  timestamp: number;
+  /** Whole seconds since the Unix epoch. Undefined when nobody can read it: git knows no time before 1970. */
+  timestamp: number | undefined;
   /** A sign followed by digits, such as +0200; empty when the identity has none. */
   timezone: string;
 }
@@ -37,15 +37,16 @@ const textEncoder = new TextEncoder();
 
 export function parseGitIdentity(text: string): GitIdentity {
   const open = text.indexOf("<");
-  if (open < 0) return { name: text.trim(), email: "", timestamp: Number.NaN, timezone: "" };
+  if (open < 0) return { name: text.trim(), email: "", timestamp: undefined, timezone: "" };
   const close = text.lastIndexOf(">");
   const name = text.slice(0, open).trimEnd();
-  if (close < open) return { name, email: text.slice(open + 1), timestamp: Number.NaN, timezone: "" };
+  if (close < open) return { name, email: text.slice(open + 1), timestamp: undefined, timezone: "" };
   const time = /^\s*(\d+)\s+([+-]\d+)$/.exec(text.slice(close + 1));
+  const timestamp = Number(time?.[1]);
   return {
     name,
     email: text.slice(open + 1, close),
-    timestamp: time ? Number(time[1]) : Number.NaN,
+    timestamp: Number.isSafeInteger(timestamp) ? timestamp : undefined,
     timezone: time?.[2] ?? "",
   };
 }
@@ -60,7 +61,7 @@ function identityText(text: string): string {
 
 export function formatGitIdentity({ name, email, timestamp, timezone }: GitIdentity): string {
   const person = `${identityText(name)} <${identityText(email)}>`;
-  return Number.isNaN(timestamp) ? person : `${person} ${timestamp} ${timezone}`;
+  return timestamp === undefined ? person : `${person} ${timestamp} ${timezone}`;
 }
 
 export function encodeCommitObject(commit: CommitFields): Uint8Array<ArrayBuffer> {

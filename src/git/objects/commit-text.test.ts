@@ -30,7 +30,7 @@ test.each([
 test("a commit is ordered by its committer's time, else by its author's", () => {
   const author = { timestamp: 1 };
   expect(commitTimestamp({ author, committer: { timestamp: 2 } })).toBe(2);
-  expect(commitTimestamp({ author, committer: { timestamp: Number.NaN } })).toBe(1);
+  expect(commitTimestamp({ author, committer: { timestamp: undefined } })).toBe(1);
   expect(commitTimestamp({ author })).toBe(1);
   expect(commitTimestamp(undefined)).toBeUndefined();
 });

@@ -1,17 +1,13 @@
 import { firstLineOf, withoutEmptyStart } from "@/lib/message-lines";
 
 interface CommitTimes {
-  author: { timestamp: number };
-  committer?: { timestamp: number } | undefined;
+  author: { timestamp: number | undefined };
+  committer?: { timestamp: number | undefined } | undefined;
 }
 
-/** The time by which commits are ordered, in Unix seconds: the committer's, else the author's. */
-export function commitTimestamp(commit: CommitTimes): number;
-export function commitTimestamp(commit: CommitTimes | null | undefined): number | undefined;
+/** The time by which commits are ordered, in Unix seconds: the committer's, else the author's. Some have none. */
 export function commitTimestamp(commit: CommitTimes | null | undefined): number | undefined {
-  if (!commit) return undefined;
-  const committed = commit.committer?.timestamp;
-  return committed === undefined || Number.isNaN(committed) ? commit.author.timestamp : committed;
+  return commit?.committer?.timestamp ?? commit?.author.timestamp;
 }
 
 /** The first line as it stands, white space included. */

@@ -184,8 +184,8 @@ test.each([
 
 test.each([
   ["Ada Hedge <ada@example.org> 1700000000 +0200", ada],
-  ["Ada", { name: "Ada", email: "", timestamp: Number.NaN, timezone: "" }],
-  ["Ada <a@b> yesterday", { name: "Ada", email: "a@b", timestamp: Number.NaN, timezone: "" }],
+  ["Ada", { name: "Ada", email: "", timestamp: undefined, timezone: "" }],
+  ["Ada <a@b> yesterday", { name: "Ada", email: "a@b", timestamp: undefined, timezone: "" }],
   [" <> 5 -0000", { name: "", email: "", timestamp: 5, timezone: "-0000" }],
 ])("reads the identity %j", (text, identity) => {
   expect(parseGitIdentity(text)).toEqual(identity);

@@ -121,8 +121,8 @@ export class BranchDivergences {
   private base: string | undefined;
   private commits = new CommitNumbers();
   private readonly asked = new Set<string>();
-  /** Where branches parted from the base, by what a server says, and the times of these commits; NaN without one. */
-  private readonly partings = new Map<string, number>();
+  /** Where branches parted from the base, by what a server says, and the times of these commits, if they are known. */
+  private readonly partings = new Map<string, number | undefined>();
   private hasNewPartings = false;
   /** Undefined once the base has been read to its first commits. */
   private landmark: string | undefined;
@@ -209,7 +209,7 @@ export class BranchDivergences {
       return this.readOwn(base, tips.slice(half), signal);
     }
     if (typeof own === "number") {
-      for (const tip of tips) this.partings.set(tip, Number.NaN);
+      for (const tip of tips) this.partings.set(tip, undefined);
     } else {
       for (const commit of own) this.commits.add(commit, "own");
       const leftTo = [...tips, ...own.flatMap(({ parents }) => parents)];
@@ -233,7 +233,8 @@ export class BranchDivergences {
     const read: GitCommit[] = [];
     /** The newest first. */
     let open = [...this.partings]
-      .filter(([id, time]) => id !== this.landmark && !Number.isNaN(time) && !this.commits.has(id))
+      .flatMap(([id, time]) => (time === undefined ? [] : [[id, time] as const]))
+      .filter(([id]) => id !== this.landmark && !this.commits.has(id))
       .sort(([, a], [, b]) => b - a);
     let landmark: string | undefined = this.landmark;
     let time = Math.max(this.landmarkTime, open[0]?.[1] ?? -Infinity);
@@ -267,20 +268,25 @@ export class BranchDivergences {
     return true;
   }
 
-  /** Branches that parted from others, which were merged since, may lead past the landmark. */
+  /**
+   * Branches that parted from others, which were merged since, may lead past the landmark. Gives whether that one lies
+   * farther back now: servers may answer without telling anything.
+   */
   private async readPastLandmark(signal: AbortSignal): Promise<boolean> {
     const { landmark, landmarkTime, passed } = this;
     this.passed = new Set();
     const commits = await this.pool.getCommits([...passed], signal);
     for (const [id, commit] of commits) this.partings.set(id, commitTimestamp(commit));
     this.hasNewPartings ||= passed.size > 0;
-    if (!(await this.readBase(signal)) || this.landmark !== landmark) return this.landmark !== landmark;
+    const isRead = await this.readBase(signal);
+    if (!isRead || this.landmark !== landmark) return this.landmark !== landmark;
     if (landmark === undefined || this.isTooLong) return false;
     const room = MOST_BASE_COMMITS - this.commits.baseCount;
     const rest = await this.pool.getCommitsBeyond([landmark], [], room, signal);
     this.isTooLong = typeof rest === "number";
     if (typeof rest !== "object") return false;
-    return this.addToBase(followMainLine(landmark, rest), landmarkTime, rest, room, signal);
+    await this.addToBase(followMainLine(landmark, rest), landmarkTime, rest, room, signal);
+    return this.landmark !== landmark;
   }
 
   /** Beside the main line, merged branches may lead farther back. */

@@ -167,7 +167,7 @@ export class FetchCycle {
     if (this.isFinished) return { latestCommit, warning };
     // Until all servers have answered, the shown commit only gives way to a newer one.
     const shown = live.value.latestCommit;
-    const isOlder = shown && commitTimestamp(latestCommit) <= commitTimestamp(shown);
+    const isOlder = shown && (commitTimestamp(latestCommit) ?? 0) <= (commitTimestamp(shown) ?? 0);
     if (isOlder && latestCommit.hash !== shown.hash) return {};
     // And without the signed commit nobody can tell what the others are to it.
     return this.isSignedCommitKnown() ? { latestCommit, warning } : { latestCommit };

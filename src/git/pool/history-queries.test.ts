@@ -12,7 +12,7 @@ import {
 import { createInitialGitPoolState } from "./pool-state";
 
 const commits = new Map<string, GitCommit>();
-function add(hash: string, time: number, ...parents: string[]) {
+function add(hash: string, time: number | undefined, ...parents: string[]) {
   const who = { name: "", email: "", timestamp: time, timezone: "" };
   commits.set(hash, { hash, tree: "", parents, author: who, committer: who, message: "" });
 }
@@ -90,7 +90,7 @@ test("finds commits by their place and by their time", async () => {
   expect(await findCommitBeforeTimestamp(pool, -5)).toMatchObject({ hash: "0" });
 });
 
-test("counts right, though some commits are dated decades too early", async () => {
+test("counts right, though some commits are dated decades too early, or not at all", async () => {
   let seed = 1;
   const roll = () => {
     seed = Math.imul(seed ^ (seed >>> 15), 0x2c1b3c6d) + 0x6d2b79f5;
@@ -105,7 +105,9 @@ test("counts right, though some commits are dated decades too early", async () =
     const older = (i: number, span: number) => `${history}-${Math.max(0, i - 1 - Math.floor(roll() * span))}`;
     for (let i = 0; i < 400; i++) {
       const parents = i === 0 ? [] : [older(i, 2), ...(roll() < 0.3 ? [older(i, 400)] : [])];
-      add(`${history}-${i}`, roll() < 0.02 ? 0 : 1_500_000_000 + i * 100, ...new Set(parents));
+      const [early, undated] = [roll() < 0.02, roll() < (history % 4) / 8];
+      const time = undated ? undefined : early ? 0 : 1_500_000_000 + i * 100;
+      add(`${history}-${i}`, time, ...new Set(parents));
     }
     for (let i = 0; i < 10; i++) {
       const [base, head] = [older(400, 200), older(400, 200)];

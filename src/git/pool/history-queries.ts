@@ -6,6 +6,7 @@ import {
   commitDistances,
   compareHistoryDepths,
   newestBeyond,
+  newestFirst,
 } from "../commit-graph";
 import type { GitCommit } from "../objects/commit-objects";
 import { commitTimestamp } from "../objects/commit-text";
@@ -102,7 +103,8 @@ export async function compareHistories(
     const readsHead = !isWhole && beyondHead >= beyondBase;
     const isCut =
       (readsBase && baseHistory.length < baseDepth) || (readsHead && headHistory.length < headDepth);
-    const isEnd = isWhole || (readsBase && baseStep === last) || (readsHead && headStep === last);
+    const isEnd =
+      !(readsBase || readsHead) || (readsBase && baseStep === last) || (readsHead && headStep === last);
     const comparison = buildCommitComparison(base.id, head.id, commits);
     if (comparison && (comparison.isCertain || (isEnd && !isCut))) return comparison;
     if (isCut) return "missing";
@@ -168,9 +170,6 @@ async function askForComparison(
     headOnlyCommits,
   };
 }
-
-const newestFirst = (commits: readonly GitCommit[]) =>
-  commits.toSorted((a, b) => commitTimestamp(b) - commitTimestamp(a));
 
 /** Where the commits that only one side has lead to others: the two can have parted nowhere else. */
 function findPartings(tip: string, ownCommits: readonly GitCommit[]): Set<string> {
@@ -254,7 +253,7 @@ export async function findCommitBeforeTimestamp(
     if (signal?.aborted) return "aborted";
     if (!history) return "unread";
     const first = history.length < depth ? history.at(-1) : undefined;
-    const found = history.find((commit) => commitTimestamp(commit) <= time) ?? first;
+    const found = history.find((commit) => (commitTimestamp(commit) ?? Infinity) <= time) ?? first;
     if (found) return found;
   }
   return "too-far";

@@ -28,7 +28,8 @@ export interface SignedHead {
 function newestOf(offers: readonly HeadOffer[]): HeadOffer | undefined {
   let newest: HeadOffer | undefined;
   for (const offer of offers)
-    if (!newest || commitTimestamp(offer.commit) > commitTimestamp(newest.commit)) newest = offer;
+    if (!newest || (commitTimestamp(offer.commit) ?? 0) > (commitTimestamp(newest.commit) ?? 0))
+      newest = offer;
   return newest;
 }
 
@@ -55,7 +56,7 @@ export function chooseShownHead(offers: readonly HeadOffer[], signed: SignedHead
       gitCommitId: commit.hash,
       gitServerUrl: url,
       stateCreatedAt: createdAt,
-      gitCommitterDate: commitTimestamp(commit),
+      gitCommitterDate: commitTimestamp(commit) ?? 0,
     },
   };
 }

@@ -119,7 +119,7 @@ function countFirstParents(commits: readonly GitCommit[]): number {
 
 /** Of equally old commits, the one that was inserted first stays nearer to the end. */
 function insertByTime(commits: GitCommit[], commit: GitCommit): void {
-  const time = (of: GitCommit | undefined) => (of && commitTimestamp(of)) || 0;
+  const time = (of: GitCommit | undefined) => commitTimestamp(of) ?? 0;
   let place = commits.length;
   while (place > 0 && time(commits[place - 1]) >= time(commit)) place--;
   commits.splice(place, 0, commit);
