@@ -35,7 +35,8 @@ type Places = "anywhere" | readonly string[];
 function eventSources(event: LoadableEvent, places: Places): Observable<NostrEvent>[] {
   const { id } = event;
   const cache = event.cache === false ? EMPTY : eventFromCache({ id });
-  if (places !== "anywhere") return [cache, eventFromNamedRelays({ id, relays: [...places] })];
+  const held = event.isPrivate ? (event.relays ?? []) : places;
+  if (held !== "anywhere") return [cache, eventFromNamedRelays({ id, relays: [...held] })];
   const asked = splitNamedRelays(likelyRelays(event)).inUse;
   const elsewhere = findLikelyRelays(event).pipe(
     switchMap((relays) => {

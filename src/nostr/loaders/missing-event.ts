@@ -24,6 +24,8 @@ export interface Whereabouts extends Pick<EventPointer, "relays" | "author"> {
   readonly people?: readonly string[];
   /** To which it may belong. */
   readonly repositories?: readonly RepoCoordinate[];
+  /** No relay may hear of it but those named here. */
+  readonly isPrivate?: true;
 }
 
 export type MissingEvent = Whereabouts & Pick<EventPointer, "id">;
@@ -39,7 +41,7 @@ export function missingEvent(id: string, namedBy: Iterable<NostrEvent>): Missing
   const secret = events.filter(isPrivateEvent);
   if (secret.length > 0) {
     const senders = normalizeRelayUrlList(secret.flatMap((event) => privateRelaysOf(event) ?? []));
-    return { id, relays: senders.length > 0 ? senders : getPrivateRelayUrls() };
+    return { id, relays: senders.length > 0 ? senders : getPrivateRelayUrls(), isPrivate: true };
   }
   const hints = events.flatMap(({ tags }) =>
     tags.flatMap(([, value, relay]) => (value === id && relay) || []),

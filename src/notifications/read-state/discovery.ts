@@ -26,6 +26,7 @@ import { tagValue } from "@/events/tag-values";
 import type { Dated } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
+import { missingEvent } from "@/nostr/loaders/missing-event";
 import { createTagValueLoader } from "@/nostr/loaders/tag-value-loader";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientRequest, resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
@@ -143,16 +144,18 @@ export function loadDeletions(
   { inboxes$ }: NotificationPlaces,
 ): Observable<unknown> {
   return inbox$.pipe(
-    mergeMap((inbox) => {
-      const unread = inbox?.items.filter((item) => unreadVisibleEventIds(item).length > 0) ?? [];
-      return unread.flatMap((item) => [
-        ...(item.kind === "thread" ? [item.rootId] : []),
-        ...unreadVisibleEventIds(item),
-      ]);
-    }),
-    distinct(),
+    mergeMap((inbox) =>
+      (inbox?.items ?? []).flatMap((item) => {
+        const unread = unreadVisibleEventIds(item);
+        if (unread.length === 0) return [];
+        const { isPrivate, relays = [] } = missingEvent(item.rootId, item.events);
+        const ids = item.kind === "thread" ? [item.rootId, ...unread] : unread;
+        return ids.map((value) => ({ value, ...(isPrivate && { relays }) }));
+      }),
+    ),
+    distinct(({ value }) => value),
     withLatestFrom(inboxes$),
-    mergeMap(([value, relays]) => deletionLoader({ value, relays })),
+    mergeMap(([wanted, relays]) => deletionLoader({ relays, ...wanted })),
   );
 }
 
