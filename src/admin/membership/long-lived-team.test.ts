@@ -18,7 +18,9 @@ function nextSteps(view: RepositoryView, person: string): readonly [actor: strin
   ];
 }
 
-test("however often people are invited, come, go and are removed, nothing is refused, and the past stays", () => {
+test("however often people are invited, come, go and are removed, nothing is refused, and the past stays", {
+  timeout: 120_000, // it plays twelve long stories
+}, () => {
   for (let seed = 1; seed <= 12; seed++) {
     const random = seededRandom(seed);
     const pick = (below: number) => Math.floor(random() * below);

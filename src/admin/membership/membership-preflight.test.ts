@@ -151,6 +151,13 @@ describe("what each change writes", () => {
       "M A 10 | m B 5000 | o B 10 | maintainers A B",
     ],
     [
+      "somebody accepts whose old announcement merely lists people of another team",
+      [announcement(A, "M A | m B 10"), announcement(B, "maintainers B D")],
+      B,
+      { type: "accept" },
+      "M A | m B 10 | m D 0 5000 | maintainers A B",
+    ],
+    [
       "an invitation to somebody with a repository of their own",
       [announcement(A, "M A"), announcement(B, "M B")],
       A,

@@ -1,5 +1,9 @@
 import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
-import { listedRoleKeys } from "@/events/authority/announcement-roles";
+import {
+  analyzeAnnouncementRoles,
+  listedMemberPubkeys,
+  listedRoleKeys,
+} from "@/events/authority/announcement-roles";
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import { relevantWarnings } from "@/events/authority/relevant-warnings";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -176,7 +180,14 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
   // Who is invited reads on accepting how to join a repository of their own to this one.
   const ownCopy = resolveRepositoryView([...announcements, ...deletions], actor, view.identifier);
   const isApart = ownCopy?.confirmedMaintainers.includes(actor) && ownCopy.componentId !== view.componentId;
-  if (joining.includes(actor) && isApart)
+  const own = current.get(actor);
+  // An announcement from before there were roles may just list the people of a team that its author was in.
+  const merelyLists =
+    ownCopy?.confirmedMaintainers.length === 1 &&
+    own !== undefined &&
+    !analyzeAnnouncementRoles(own).hasIndexedRoles &&
+    listedMemberPubkeys(own).length > 1;
+  if (joining.includes(actor) && isApart && !merelyLists)
     refuseMembershipMutation(
       "unsupported_existing_announcement",
       "You maintain a separate repository of this name. To join this one, choose its lead in advanced repair.",

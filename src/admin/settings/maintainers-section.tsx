@@ -9,6 +9,7 @@ import { previewRosterChange } from "@/admin/membership/roster-preview";
 import { listedByMap } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { ROLE_TAG_NAMES } from "@/events/authority/role-record";
+import { otherLeads } from "@/events/authority/succession";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { countedText } from "@/lib/number-text";
 import { pubkeyFromIdentifier } from "@/links/classify-identifier";
@@ -66,6 +67,10 @@ export function MaintainersSection(props: MaintainersSectionProps) {
   const isWide = isTeam || discoveryPubkeys.length > 2;
   const isBusy = !membership.enabled || membership.pendingIntent !== undefined;
   const mayEdit = mayEditRoster(repo);
+  const successors =
+    lead === selectedMaintainer
+      ? otherLeads(repo, lead).filter((pubkey) => confirmedMaintainers.includes(pubkey))
+      : [];
   const summary = [
     ...counted(staged.invited.length, "invitation"),
     ...counted(staged.removed.length, "removal"),
@@ -96,6 +101,13 @@ export function MaintainersSection(props: MaintainersSectionProps) {
             </p>
           </div>
         )}
+        {successors.map((pubkey) => (
+          <p key={pubkey} className="rounded-md bg-warning-soft px-3 py-2 text-sm">
+            <UserName pubkey={pubkey} /> offers to lead this repository, with your list of maintainers as it
+            was then. If you agree, name them as the lead in <AdvancedRepairLink basePath={basePath} /> before
+            you change the list.
+          </p>
+        ))}
         {mayEdit ? (
           <InvitationEditor
             repo={repo}

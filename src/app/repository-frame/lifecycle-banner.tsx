@@ -33,8 +33,8 @@ export function RepoLifecycleBanner({ repo, basePath, visitor }: RepoLifecycleBa
         text={
           <>
             <UserLink pubkey={successor} variant="inline" /> leads it now.{" "}
-            <AdvancedRepairLink basePath={basePath}>Name them as the lead</AdvancedRepairLink>: you keep your
-            role when others go, and whoever comes to your copy is led to theirs.
+            <AdvancedRepairLink basePath={basePath}>Name them as the lead</AdvancedRepairLink>, so that you
+            keep your role whoever leaves.
           </>
         }
       />

@@ -149,8 +149,7 @@ function DeletionForm({
                   ))}{" "}
                   would lose their role
                 </strong>{" "}
-                with your copy, since theirs name nobody else. They can name the lead in advanced repair
-                first.
+                with your copy. They keep it if they name the lead in advanced repair first.
               </p>
             )}
             {hasColleagues && isLead && (
