@@ -120,6 +120,13 @@ it("asks a relay that is only found later for as much as the others", async () =
   await expect.poll(() => loader.historyHasMore$.value).toBe(true);
 });
 
+it("brings all that may be unread, however many there are of one thread", async () => {
+  const relay = await startRelay(...notes(1, 60, 1000));
+  const { loader, store } = openHistory([relay], undefined, undefined, () => 1009);
+  loader.loadUnread(20);
+  await expect.poll(() => store.getByFilters({ kinds: [1] }).length, { timeout: 5000 }).toBe(50);
+});
+
 // Every page of everybody who is signed in asks for this.
 it("asks only for what may be unread until somebody opens the inbox", async () => {
   const relay = await startRelay(...notes(1, 30, 1000), ...notes(2, 2, 500));

@@ -293,6 +293,7 @@ export function createNotificationHistoryLoader(
     loadMore,
 
     loadUnread(pageSize) {
+      unreadBlocks = 0;
       if (!historyLoading$.value) loadNext(pageSize);
     },
 
