@@ -1,6 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import type { Page } from "playwright-core";
 import { DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
+import { git } from "../world/git";
 import { type Person, person } from "../world/people";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
@@ -158,6 +159,42 @@ export const journeys: Journeys = {
     await expectMaintainers(visitor, "Ada", "Chioma");
     const states = { kinds: [30618], authors: [ada.pubkey], "#d": ["reedbed"] };
     await eventually(() => assert.deepEqual(relays[0]?.stored.query([states])[0]?.tags, tags));
+  },
+
+  "whoever removes a vandal reads what they did to the branches, and takes it back": async ({
+    world,
+    visitor,
+  }) => {
+    const [server] = world.graspServers;
+    assert(server);
+    const repository = await server.git.repository(`${ada.npub}/hedgerow.git`);
+    const tags = [
+      ["d", "hedgerow"],
+      ["refs/heads/ransom", await git(repository, ["rev-parse", "main"])],
+      ["HEAD", "ref: refs/heads/ransom"],
+    ];
+    const ransom = chioma.sign({ kind: 30618, tags });
+    for (const { relay } of world.graspServers) {
+      await relay.houseRule?.(ransom);
+      relay.publish(ransom);
+    }
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    await page.goto(`${path}/settings`);
+    for (const maintainer of [ben, chioma]) await remove(page, maintainer); // each lists the other
+    await page.getByRole("radio", { name: "Go back to where" }).check();
+    await expectAccessible(page);
+    await save(page);
+    await eventually(async () => {
+      const branches = await git(repository, [
+        "branch",
+        "--list",
+        "--format=%(refname:short)",
+        "main",
+        "ransom",
+      ]);
+      assert.equal(branches, "main");
+    });
   },
 
   "a maintainer who names seventy keys keeps the lead neither from inviting nor from removing": async ({

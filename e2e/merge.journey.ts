@@ -173,6 +173,34 @@ async function preparePushDuringMerge({ world }: Fixture) {
 }
 
 export const journeys: Journeys = {
+  "what a maintainer pushed who has deleted their copy since is still there after the next merge": async (
+    fixture,
+  ) => {
+    const { world } = fixture;
+    const fork = await clone(world, hedgerow);
+    await commit(fork, "main", [["AUTHORS", "Ada\n", "Name Ada"]]);
+    const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
+    const [current] =
+      world.graspServers[0]?.relay.stored.query([{ kinds: [30618], "#d": ["hedgerow"] }]) ?? [];
+    assert(current);
+    const main = await git(fork, ["rev-parse", "main"]);
+    const created_at = Math.floor(Date.now() / 1000) - 60;
+    const tags = [...current.tags, ["refs/heads/harvest", main]];
+    const state = chioma.sign({ kind: 30618, created_at, tags });
+    const addresses = [30617, 30618].map((kind) => ["a", `${kind}:${chioma.pubkey}:hedgerow`]);
+    const deletion = chioma.sign({ kind: 5, created_at: created_at + 1, tags: addresses });
+    for (const { relay } of world.graspServers) {
+      await relay.houseRule?.(state);
+      relay.publish(deletion);
+    }
+
+    const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
+    await panel.getByText("Whoever signed harvest doesn’t maintain this repository any more").waitFor();
+    await confirm(page, "Merge", "Confirm merge");
+    await panel.getByText("PR merged into main").waitFor();
+    assert.equal(await git(await clone(world, hedgerow), ["rev-parse", "origin/harvest"]), main);
+  },
+
   "a pull request from a fork lands on every server as git itself would merge it": async (fixture) => {
     const { world } = fixture;
     const issue = elif.sign({ kind: 1621, tags: itemTags(hedgerow, "Nobody knows who made this") });

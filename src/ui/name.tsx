@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { Fragment, type ReactNode } from "react";
 import { beginningOf } from "@/lib/excerpt";
 import { mergeClassNames } from "./class-names";
 import { inWrittenOrder } from "./source-text/written-order";
@@ -17,4 +17,22 @@ export function nameText(name: string): ReactNode {
  */
 export function Name({ children, className }: { children: string; className?: string }) {
   return <span className={mergeClassNames("truncate", className)}>{nameText(children)}</span>;
+}
+
+const MOST_NAMES = 5;
+
+/** The first few names of a list, and how many more there are. */
+export function Names({ children: names }: { children: readonly string[] }) {
+  const more = names.length - MOST_NAMES;
+  return (
+    <strong className="font-medium wrap-anywhere">
+      {names.slice(0, MOST_NAMES).map((name, position) => (
+        <Fragment key={name}>
+          {position > 0 && ", "}
+          {nameText(name)}
+        </Fragment>
+      ))}
+      {more > 0 && ` and ${more} more`}
+    </strong>
+  );
 }

@@ -12,6 +12,7 @@ import {
 } from "@/ui/controls/alert-dialog";
 import { Button } from "@/ui/controls/button";
 import { Checkbox } from "@/ui/controls/checkbox";
+import { Names } from "@/ui/name";
 import type { RepairedBranches } from "./repaired-branches";
 
 interface PublishRepairDialogProps {
@@ -103,8 +104,7 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
     return (
       <p className="text-danger">
         These branches and tags are only on the git server of who joins, which would drop them:{" "}
-        <strong>{onlyThere.join(", ")}</strong>. Propose them here as a pull request first, or delete them
-        there.
+        <Names>{onlyThere}</Names>. Propose them here as a pull request first, or delete them there.
       </p>
     );
   return (
@@ -118,7 +118,7 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
       {dropped.map(({ pubkey, names }) => (
         <p key={pubkey}>
           The git servers of <UserName pubkey={pubkey} /> follow this repository from then on. They drop the
-          branches and tags that are only there: <strong>{names.join(", ")}</strong>.
+          branches and tags that are only there: <Names>{names}</Names>.
         </p>
       ))}
       {fallBack && (

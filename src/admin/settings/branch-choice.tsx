@@ -1,8 +1,9 @@
+import { Fragment } from "react";
 import { type BranchFallBack, compareStates, type RefChanges } from "@/events/repository/standing-branches";
 import { UserName } from "@/identity/people/user-link";
 import { shortRefName } from "@/lib/ref-name";
 import { RadioGroup, RadioGroupItem } from "@/ui/controls/radio-group";
-import { nameText } from "@/ui/name";
+import { Names } from "@/ui/name";
 import { useRelativeTime } from "@/ui/ticking-time";
 
 interface BranchChoiceProps {
@@ -36,8 +37,8 @@ export function BranchChoice({ fallBack: { state, older }, restores, onChoose }:
           <label className="flex items-start gap-2">
             <RadioGroupItem value="restore" className="mt-0.5" />
             <span className="min-w-0 wrap-anywhere">
-              Go back to where <UserName pubkey={older.pubkey} noHoverCard /> had them, <Time of={older} />:{" "}
-              {describe(changes)}
+              Go back to where <UserName pubkey={older.pubkey} noHoverCard /> had them, <Time of={older} />.
+              This <Changes {...changes} />.
             </span>
           </label>
         </RadioGroup>
@@ -50,14 +51,16 @@ function Time({ of: { created_at } }: { of: { created_at: number } }) {
   return useRelativeTime(created_at);
 }
 
-const MOST_NAMES = 5;
-
-function describe({ added, removed, moved }: RefChanges): string {
-  const list = (names: readonly string[], what: string) => {
-    if (names.length === 0) return [];
-    const shown = names.slice(0, MOST_NAMES).map((name) => nameText(shortRefName(name)));
-    const more = names.length > MOST_NAMES ? ` and ${names.length - MOST_NAMES} more` : "";
-    return [`${shown.join(", ")}${more} ${what}`];
-  };
-  return `${[...list(added, "come back"), ...list(removed, "go"), ...list(moved, "move back")].join("; ")}.`;
+function Changes({ added, removed, moved }: RefChanges) {
+  const parts = [
+    { what: "brings back", names: added },
+    { what: "removes", names: removed },
+    { what: "moves back", names: moved },
+  ].filter(({ names }) => names.length > 0);
+  return parts.map(({ names, what }, position) => (
+    <Fragment key={what}>
+      {position > 0 && "; "}
+      {what} <Names>{names.map(shortRefName)}</Names>
+    </Fragment>
+  ));
 }

@@ -1,4 +1,6 @@
 import { GitBranch } from "lucide-react";
+import { KeptRefsText } from "@/repo/kept-refs-text";
+import { useRefsToKeep } from "@/repo/use-refs-to-keep";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import {
@@ -20,6 +22,7 @@ interface DefaultBranchSectionProps {
 }
 
 export function DefaultBranchSection({ branches, current, chosen, onChoose }: DefaultBranchSectionProps) {
+  const refsToKeep = useRefsToKeep();
   return (
     <SettingsSection
       icon={GitBranch}
@@ -56,6 +59,11 @@ export function DefaultBranchSection({ branches, current, chosen, onChoose }: De
             </DropdownMenuRadioGroup>
           </DropdownMenuContent>
         </DropdownMenu>
+      )}
+      {chosen !== current && refsToKeep.length > 0 && (
+        <div role="status" className="text-sm">
+          <KeptRefsText refs={refsToKeep} act="This change" />
+        </div>
       )}
       {current && (
         <p className="text-sm text-muted">

@@ -22,6 +22,7 @@ test.each([
   expect(maySomebodyGoneHaveSignedSince(repo, latest)).toBe(expected);
 });
 
+const earlier = signed(40_000, { "refs/tags/v1": "7" });
 const pushed = { "refs/heads/main": "1", "refs/heads/dev": "3", "refs/tags/v2": "4" };
 test.each<[what: string, servers: (Refs | undefined)[], kept: Refs]>([
   ["what the only server has", [pushed], pushed],
@@ -35,6 +36,11 @@ test.each<[what: string, servers: (Refs | undefined)[], kept: Refs]>([
     [latestRefs(), { ...latestRefs(), "refs/heads/evil": "6" }],
     latestRefs(),
   ],
+  [
+    "though only one server has what a colleague had signed",
+    [latestRefs(), { ...latestRefs(), "refs/tags/v1": "7" }],
+    { ...latestRefs(), "refs/tags/v1": "7" },
+  ],
   ["nor what isn’t a branch or tag", [{ ...latestRefs(), "refs/pull/1": "5" }], latestRefs()],
 ])("the next state keeps what somebody gone had pushed: %s", async (_, servers, kept) => {
   const copies = servers.map((refs, place) => ({
@@ -45,7 +51,7 @@ test.each<[what: string, servers: (Refs | undefined)[], kept: Refs]>([
         Object.entries(refs).flatMap(([name, commitId]) => (isRefName(name) ? [[name, { commitId }]] : [])),
       ),
   }));
-  const elsewhere = findRefsToKeep(latest, copies);
+  const elsewhere = findRefsToKeep(latest, copies, [earlier]);
   const next = await RepositoryStateFactory.takeOver("docs", latest, elsewhere, []);
   const refs = getStateRefs(sampleEvent(next)).map(({ name, commitId }) => [name, commitId]);
   expect(Object.fromEntries(refs)).toEqual(kept);

@@ -79,6 +79,24 @@ export interface StandingBranches {
 export const isBranchOrTag = ({ name }: Pick<PlacedRef, "name">) =>
   (branchName(name) ?? tagName(name)) !== undefined;
 
+/**
+ * The signed branches and tags that only the git servers of one maintainer have, who takes them along. Nothing while some
+ * other server hasn't told.
+ */
+export function findRefsOnlyAt(
+  owner: string,
+  state: NostrEvent | undefined,
+  provenance: RepositoryView["cloneUrlProvenance"],
+  refsAt: (cloneUrl: string) => ServedCopy["refs"],
+): RefName[] {
+  const others = provenance.filter(({ pubkey }) => pubkey !== owner).map(({ value }) => refsAt(value));
+  if (!state || others.includes(undefined)) return [];
+  const elsewhere = new Set(
+    others.flatMap((refs) => Array.from(refs?.values() ?? [], ({ commitId }) => commitId)),
+  );
+  return getStateRefs(state).flatMap(({ name, commitId }) => (elsewhere.has(commitId) ? [] : name));
+}
+
 type SignersOf = Pick<
   RepositoryView,
   "confirmedMaintainers" | "deletedAnnouncementTimestamps" | "discoveredAnnouncements" | "roleHistory"
@@ -105,33 +123,50 @@ export function maySomebodyGoneHaveSignedSince(repo: SignersOf, latest: NostrEve
   });
 }
 
+/** A branch or tag that somebody who is gone had signed. */
+export interface RefToKeep extends PlacedRef {
+  /** The commit that the latest state has for it, and some servers as well: they may lag behind, or be ahead. */
+  readonly instead?: string;
+}
+
 /**
- * The branches and tags that the next state has to name though the latest one doesn't, or has them elsewhere: somebody
- * signed them who is gone. GRASP servers take only what was signed, but each of them may lie, or sleep. What more than half
- * of them have was pushed.
+ * What the next state has to name though the latest one doesn't, or has it elsewhere. GRASP servers take only what was
+ * signed, but each of them may lie, or sleep: what more than half of them have was pushed, and what an earlier state names.
  */
-export function findRefsToKeep(latest: NostrEvent | undefined, copies: readonly ServedCopy[]): PlacedRef[] {
-  const signed = new Map((latest ? getStateRefs(latest) : []).map((ref) => [ref.name, idOf(ref)]));
+export function findRefsToKeep(
+  latest: NostrEvent | undefined,
+  copies: readonly ServedCopy[],
+  /** Those of people who belonged here as they signed. */
+  earlier: readonly NostrEvent[],
+): RefToKeep[] {
+  const keyOf = ({ name, ...place }: PlacedRef) => `${name} ${idOf(place)}`;
+  const signed = new Map((latest ? getStateRefs(latest) : []).map((ref) => [ref.name, ref]));
+  const wasSigned = new Set(earlier.flatMap(getStateRefs).map(keyOf));
   // Nobody has pushed to a new server yet.
   const telling = copies.filter(({ refs }) => refs?.size);
+  const hostCount = unique(telling.map(({ cloneUrl }) => getGraspCloneUrlHost(cloneUrl))).length;
   const placed = telling.flatMap(({ cloneUrl, refs }) =>
     Array.from(refs ?? [], ([name, place]) => ({
       ref: { name, ...place },
       host: getGraspCloneUrlHost(cloneUrl),
     })),
   );
-  const hostCount = unique(telling.map(({ cloneUrl }) => getGraspCloneUrlHost(cloneUrl))).length;
   const agreeing = groupBy(
     placed.filter(({ ref }) => isBranchOrTag(ref)),
-    ({ ref }) => `${ref.name} ${idOf(ref)}`,
+    ({ ref }) => keyOf(ref),
   );
-  return [...agreeing.values()].flatMap((group) => {
+  const kept = new Map<RefName, RefToKeep>();
+  for (const [key, group] of agreeing) {
     const { ref } = group[0];
+    const other = signed.get(ref.name);
+    if (other && keyOf(other) === key) continue;
     const hosts = unique(group.map(({ host }) => host));
     // On one server, the copy of who has just come may still be what they had before.
     const isPushed = 2 * hosts.length > hostCount && 2 * group.length > telling.length;
-    return isPushed && signed.get(ref.name) !== idOf(ref) ? ref : [];
-  });
+    if (!isPushed && (kept.has(ref.name) || !wasSigned.has(key))) continue;
+    kept.set(ref.name, other && agreeing.has(keyOf(other)) ? { ...ref, instead: other.commitId } : ref);
+  }
+  return [...kept.values()];
 }
 
 const idOf = ({ commitId, tagId }: Omit<PlacedRef, "name">) => tagId ?? commitId;

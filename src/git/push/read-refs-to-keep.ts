@@ -1,8 +1,11 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { isMaintainerAt } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { findRefsToKeep, maySomebodyGoneHaveSignedSince } from "@/events/repository/standing-branches";
 import type { PlacedRef } from "@/events/repository/state-event";
+import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import type { GitServerPool } from "../pool/git-server-pool";
+import { MOST_COMMITS_APART } from "../pool/history-queries";
 import { readRefsNow } from "./push-ref-update";
 
 /** Opens servers for one question; undefined where the repository has none. */
@@ -25,18 +28,40 @@ export async function readRefsToKeep(
 ): Promise<readonly PlacedRef[]> {
   const { graspCloneUrls } = repo;
   if (graspCloneUrls.length === 0 || !maySomebodyGoneHaveSignedSince(repo, latest)) return [];
-  const opened =
-    typeof servers === "function"
-      ? await servers(graspCloneUrls, AbortSignal.timeout(OPENING_MS))
-      : undefined;
-  const pool = typeof servers === "function" ? opened : servers;
-  const served = pool ? await readRefsNow(pool, graspCloneUrls).finally(() => opened?.dispose()) : [];
+  if (typeof servers !== "function") return askForRefsToKeep(repo, latest, servers);
+  const pool = await servers(graspCloneUrls, AbortSignal.timeout(OPENING_MS));
+  return pool ? askForRefsToKeep(repo, latest, pool).finally(() => pool.dispose()) : [];
+}
+
+async function askForRefsToKeep(
+  repo: RepositoryView,
+  latest: NostrEvent | undefined,
+  pool: GitServerPool,
+): Promise<readonly PlacedRef[]> {
+  const { graspCloneUrls } = repo;
+  const served = await readRefsNow(pool, graspCloneUrls);
   if (!served.some((refs) => refs !== undefined))
     throw new Error(
       "None of the git servers tells which branches it has. Somebody who is gone may have pushed some, which would be lost, so nothing was changed. Try again when the servers answer.",
     );
-  return findRefsToKeep(
-    latest,
-    graspCloneUrls.map((cloneUrl, place) => ({ cloneUrl, refs: served[place] })),
+  const copies = graspCloneUrls.map((cloneUrl, place) => ({ cloneUrl, refs: served[place] }));
+  const kept: PlacedRef[] = [];
+  for (const { instead, ...ref } of findRefsToKeep(latest, copies, findEarlierStates(repo)))
+    if (instead === undefined || (await isBuiltOn(ref.commitId, instead, pool))) kept.push(ref);
+  return kept;
+}
+
+async function isBuiltOn(tip: string, commitId: string, pool: GitServerPool): Promise<boolean> {
+  const signal = AbortSignal.timeout(OPENING_MS);
+  const history = await pool
+    .getCommitHistory(tip, MOST_COMMITS_APART, signal, undefined, commitId)
+    .catch(() => undefined);
+  return history?.some(({ hash }) => hash === commitId) === true;
+}
+
+/** What people signed while they belonged to the repository, who may be gone by now. */
+export function findEarlierStates({ identifier, historyPubkeys, roleHistory }: RepositoryView): NostrEvent[] {
+  return findRepositoryStates(identifier, historyPubkeys).filter(({ pubkey, created_at }) =>
+    isMaintainerAt(roleHistory, pubkey, created_at),
   );
 }

@@ -5,6 +5,7 @@ import { commitOn } from "@/git/pool/clone-url-tracker";
 import { type RepositoryGitPool, usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { branchRef } from "@/lib/ref-name";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
+import { useRefsToKeep } from "@/repo/use-refs-to-keep";
 import { Button } from "@/ui/controls/button";
 import { Card } from "@/ui/controls/card";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
@@ -24,6 +25,7 @@ import {
   DetectedMergeNotice,
   FailureBox,
   IncludedPrsNotice,
+  KeptRefsNotice,
   LocalMergeBox,
   LostCommitNotice,
   MergeBaseNotice,
@@ -108,6 +110,7 @@ export function BrowserMergePanel({
     const ref = authoritativeRefs.get(branchRef(branch));
     return ref?.isSubstitute ? ref.commitId : undefined;
   });
+  const refsToKeep = useRefsToKeep();
   const movesBranch = controls.includes("merge") || controls.includes("apply-to-tip");
 
   const unseen = { signsOthers: unsigned !== undefined, isNewVersion, includedPrs };
@@ -223,6 +226,7 @@ export function BrowserMergePanel({
       {movesBranch && unsigned && (
         <UnsignedCommitsNotice commits={unsigned} branch={branch} basePath={basePath} />
       )}
+      {movesBranch && refsToKeep.length > 0 && <KeptRefsNotice refs={refsToKeep} />}
       {movesBranch && substitute && !unmovedBranch && (
         <LostCommitNotice head={substitute} basePath={basePath} />
       )}

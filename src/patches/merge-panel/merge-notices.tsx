@@ -3,11 +3,13 @@ import { Fragment, type ReactNode } from "react";
 import { Link } from "react-router";
 import type { MergeConflict } from "@/diff/merging/merge-failure";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import type { PlacedRef } from "@/events/repository/state-event";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
 import { shortCommitId } from "@/git/objects/commit-ids";
 import { cloneUrlLabel, describeNonGraspServer } from "@/links/clone-url-text";
 import { commitsUrl, comparePath } from "@/links/code-path";
 import type { RelayAnswer } from "@/nostr/outbox/publish-to-each-relay";
+import { KeptRefsText } from "@/repo/kept-refs-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { RetryButton } from "@/ui/feedback/retry-controls";
@@ -224,6 +226,15 @@ export function UnsignedCommitsNotice({
         </Link>
         .
       </p>
+    </Notice>
+  );
+}
+
+/** The next state names all branches and tags: what it left out, servers would drop. */
+export function KeptRefsNotice({ refs }: { refs: readonly PlacedRef[] }) {
+  return (
+    <Notice title="Branches and tags of somebody who has left stay.">
+      <KeptRefsText refs={refs} act="A merge" />
     </Notice>
   );
 }

@@ -5,6 +5,8 @@ import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles"
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { membersOnlyThrough } from "@/events/authority/succession";
 import { getRepoRelays } from "@/events/repository/announcement";
+import { findRefsOnlyAt } from "@/events/repository/standing-branches";
+import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import {
   type AnnouncementDeletion,
@@ -12,6 +14,7 @@ import {
 } from "@/identity/actions/react-and-delete-actions";
 import { useUserPath } from "@/identity/names/use-verified-nip05";
 import { UserName } from "@/identity/people/user-link";
+import { shortRefName } from "@/lib/ref-name";
 import { trimToOptional } from "@/lib/text-lists";
 import { fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
 import {
@@ -29,8 +32,9 @@ import { RadioGroup, RadioGroupItem } from "@/ui/controls/radio-group";
 import { Textarea } from "@/ui/controls/textarea";
 import { toast } from "@/ui/feedback/toast-store";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+import { Names } from "@/ui/name";
 import { rememberPage } from "@/ui/still-here";
-import { useResolvedRepo } from "../repo-context";
+import { useRepoContext, useRepoState, useResolvedRepo } from "../repo-context";
 import { announcementTime } from "./about-text";
 
 const DELETED: Record<AnnouncementDeletion, { title: string; description: string }> = {
@@ -79,6 +83,15 @@ function DeletionForm({
   const authorPath = useUserPath(announcement.pubkey);
   const reasonId = useId();
   const resolved = useResolvedRepo();
+  const { git } = useRepoContext();
+  const { repoState } = useRepoState();
+  const servers = usePoolStatePart(git, ({ urls }) => urls);
+  const onlyHere = findRefsOnlyAt(
+    announcement.pubkey,
+    repoState?.event,
+    repo.cloneUrlProvenance,
+    (cloneUrl) => servers.get(cloneUrl)?.infoRefs?.refs,
+  );
   const hasColleagues = repo.confirmedMaintainers.some((pubkey) => pubkey !== announcement.pubkey);
   const isLead = repo.leadResolution.leadMaintainer === announcement.pubkey;
   const losing = membersOnlyThrough(repo, announcement.pubkey);
@@ -156,6 +169,12 @@ function DeletionForm({
               <p>
                 You lead this repository: <strong>the other maintainers lose their roles</strong>, also in
                 their own copies.
+              </p>
+            )}
+            {hasColleagues && onlyHere.length > 0 && (
+              <p>
+                Only your git servers have <Names>{onlyHere.map(shortRefName)}</Names>. The other maintainers
+                lose that unless somebody pushes it to theirs first.
               </p>
             )}
           </div>
