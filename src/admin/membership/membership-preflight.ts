@@ -137,11 +137,16 @@ function refuseFaultyRecords({ view, actor, intent, roster, own, now }: Prefligh
   if (blocking.length > 0) {
     const authors = unique(blocking.map(({ author }) => author));
     const others = authors.filter((author) => author !== actor);
+    const doubled = blocking.find(
+      (warning) => warning.code === "duplicate-role-record" && warning.author === actor && warning.subject,
+    );
     refuseMembershipMutation(
       "history_conflict",
-      others.length < authors.length
-        ? "Some role records in your own announcement are faulty. Mend them in advanced repair first."
-        : `Some role records in the announcement of ${others.join(", ")} are faulty. Ask them to mend these in advanced repair, or remove them first.`,
+      doubled?.code === "duplicate-role-record"
+        ? `Your own announcement has two records with the role ${doubled.role} about ${doubled.subject}. In advanced repair, add the times of the later one to the earlier one, and remove the later one.`
+        : others.length < authors.length
+          ? "Some role records in your own announcement are faulty. Mend them in advanced repair first."
+          : `Some role records in the announcement of ${others.join(", ")} are faulty. Ask them to mend these in advanced repair, or remove them first.`,
     );
   }
 

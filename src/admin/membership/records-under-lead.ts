@@ -19,6 +19,7 @@ import {
   tagsOfSpans,
 } from "@/events/authority/role-spans";
 import { otherLeads, standingRoles } from "@/events/authority/succession";
+import { isDatedAhead } from "@/lib/newest-first";
 
 /** What becomes of somebody's own role when they name the lead. */
 type OwnRole = "stays" | "begins" | "ends";
@@ -65,7 +66,14 @@ const isAbout = (subject: string) => (record: RoleRecord) => record.subject === 
 const isLead = ({ role }: RoleRecord) => role === "M";
 const isOfMaintainer = ({ role }: RoleRecord) => isMaintainerRole(role);
 const tagOf = ({ role, subject, boundaries }: RoleRecord) => [role, subject, ...boundaries.map(String)];
-const lastStartOf = ({ boundaries }: RoleRecord) => Number(boundaries.at(-1) ?? 0);
+
+/** When a lead can be followed or replaced: their clock may run some minutes ahead. */
+function timeAfterStart(leads: readonly RoleRecord[], now: number): number {
+  const starts = leads
+    .filter(({ isOpenEnded }) => isOpenEnded)
+    .map(({ boundaries }) => Number(boundaries.at(-1) ?? 0));
+  return Math.max(now, ...starts.filter((start) => !isDatedAhead({ created_at: start }, now)));
+}
 
 /** What an announcement says of its author. Whom no record there names has maintained the repository since it began. */
 function aboutItsAuthor(self: string, records: readonly RoleRecord[]): readonly RoleRecord[] {
@@ -97,7 +105,7 @@ function recordsOfFollower(
   const known = resolveCopyOf(view, lead)?.roleHistory.resolvedRecords ?? [];
   const leads = known.filter(isLead).filter(({ author }) => author === lead);
   const leading = leads.find((record) => record.subject === lead && record.isOpenEnded);
-  const time = Math.max(now, leading ? lastStartOf(leading) : 0); // the lead's clock may run ahead
+  const time = timeAfterStart(leading ? [leading] : [], now);
 
   const ofSelf = aboutItsAuthor(self, records);
   const isHere =
@@ -145,8 +153,9 @@ function recordsOfNewLead(
   now: number,
 ): string[][] {
   const copy = view.selectedMaintainer === self ? view : (resolveCopyOf(view, self) ?? view);
-  // Whom the records name as the lead may have handed over long ago.
-  const present = otherLeads(copy, self).find((pubkey) => copy.confirmedMaintainers.includes(pubkey));
+  // Whom the records name as the lead may have handed over long ago, and any member may claim to lead.
+  const leading = otherLeads(copy, self).filter((pubkey) => copy.confirmedMaintainers.includes(pubkey));
+  const present = leading.find((pubkey) => pubkey === copy.leadResolution.leadMaintainer) ?? leading[0];
   const named = records.find((record) => isLead(record) && record.isOpenEnded && record.subject !== self);
   const former = present ?? named?.subject;
   const source = present === undefined ? copy : (resolveCopyOf(copy, present) ?? copy);
@@ -168,7 +177,7 @@ function recordsOfNewLead(
   const leads = present
     ? known.filter(isLead).filter(({ author }) => author === present)
     : records.filter(isLead);
-  const time = Math.max(now, ...leads.filter(({ isOpenEnded }) => isOpenEnded).map(lastStartOf)); // clocks are apart
+  const time = timeAfterStart(leads, now);
   const ofFormer = list.filter(({ role, subject }) => role === "m" && subject === former);
   return [
     ...leads.filter(({ subject }) => subject !== self).map((record) => closeRoleRecordTag(record, time)),
