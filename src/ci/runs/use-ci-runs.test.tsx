@@ -40,7 +40,12 @@ it("finds what the requested service ran among any number of invented runs", asy
     by.sign({ kind: 9842, created_at, tags: [tools, ["c", commit], ["w", `${created_at}.yml`]] });
   const invented = Array.from({ length: 60 }, (_, i) => result(mallory, 2_000 + i));
   const relay = await startRelay(result(loom, 1_000), ...invented);
-  relay.relay.conduct.maxPage = 10;
+  // As many as a page reads of what anybody says.
+  Object.assign(relay.relay.conduct, {
+    maxPage: 10,
+    refuseRequest: (filters: unknown) =>
+      JSON.stringify(filters).includes("until") ? "error: no more" : undefined,
+  });
   eventStore.add(ada.sign({ kind: 9843, tags: [tools, ["p", loom.pubkey]] }));
   const signers = shownSigners(commit, announce(["relays", relay.url]), [relay.url]);
   await expect.poll(signers).toContain(loom.pubkey);
