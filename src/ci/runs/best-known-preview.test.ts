@@ -42,7 +42,6 @@ function trustIn(...known: string[]): RunsTrust {
   return {
     requestBehind: () => undefined,
     ofRun,
-    isProposedByMaintainer: () => false,
     ofJob: (run, { result }) => ofRun({ ...run, pubkey: result.pubkey }),
   };
 }

@@ -19,7 +19,7 @@ import { useNowSeconds } from "@/ui/ticking-time";
 import { useGrowingCount } from "@/ui/use-growing-count";
 import type { CiChecks } from "./ci-checks";
 import { CiStatusIcon } from "./ci-status-icon";
-import { splitByOrigin, verdictOf } from "./ci-verdict";
+import { type CiVerdict, splitByOrigin } from "./ci-verdict";
 import { NsitePreviewLink } from "./nsite-preview-links";
 import { RunAttributionCheck } from "./run-attribution-check";
 import { RunDetail } from "./run-detail";
@@ -34,11 +34,14 @@ type Trust = RunsTrust | undefined;
 /** The runs of a commit or pull request. */
 export function ChecksCard({
   checks: { currentRuns, olderRuns },
+  verdict,
   trust,
   notice,
   expandOnArrival = false,
 }: {
   checks: CiChecks;
+  /** What the current runs say together. */
+  verdict: CiVerdict | undefined;
   trust: Trust;
   /** About the current runs. */
   notice?: ReactNode;
@@ -49,8 +52,6 @@ export function ChecksCard({
   useEffect(() => {
     if (expandOnArrival) card.current?.scrollIntoView({ block: "start" });
   }, [expandOnArrival]);
-  const { repo } = useRepoContext();
-  const verdict = verdictOf(currentRuns, repo, trust);
   const [onlyRun, anotherRun] = currentRuns;
   const isOnlyFailure = anotherRun === undefined && onlyRun !== undefined && HAS_FAILED.has(onlyRun.status);
   return (

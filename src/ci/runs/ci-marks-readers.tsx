@@ -1,5 +1,5 @@
 import { use$ } from "applesauce-react/hooks/use-$";
-import { type ReactNode, useEffect, useMemo } from "react";
+import { type ReactNode, useCallback, useEffect, useMemo } from "react";
 import type { RunsTrust } from "@/ci/trust/runs-trust";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { judgeOfCode } from "@/events/authority/who-may-change-items";
@@ -25,15 +25,21 @@ import {
   usePullRequestCiRuns,
   usePullRequestsCiRuns,
 } from "./use-ci-runs";
+import { useOwnPullRequests } from "./use-own-pull-requests";
 import { useRunsTrust } from "./use-runs-trust";
 
 /** Marks of commits lead to the checks on their pages. */
 export function CommitMarksReader({ ids, onMarks }: CiMarksReaderProps) {
   const { repo, basePath } = useRepoContext();
-  useMarks(useCommitsCiRuns(ids), onMarks, (commitId, runs, trust) => {
-    const verdict = verdictOf(runs, repo, trust);
-    return verdict && <CiStatusBadge verdict={verdict} to={`${commitUrl(basePath, commitId)}#checks`} />;
-  });
+  const ownPullRequests = useOwnPullRequests();
+  const draw: DrawMark = useCallback(
+    (commitId, runs, trust) => {
+      const verdict = verdictOf(runs, repo, trust, ownPullRequests);
+      return verdict && <CiStatusBadge verdict={verdict} to={`${commitUrl(basePath, commitId)}#checks`} />;
+    },
+    [repo, basePath, ownPullRequests],
+  );
+  useMarks(useCommitsCiRuns(ids), onMarks, draw);
   return null;
 }
 
@@ -54,10 +60,14 @@ export function PullRequestMarksReader({ ids, onMarks }: CiMarksReaderProps) {
     () => runs && new Map(Array.from(runs, ([id, all]) => [id, checksOf(all, tipOf(id, repo)).currentRuns])),
     [runs, versions, repo],
   );
-  useMarks(currentRuns, onMarks, (_, runs, trust) => {
-    const verdict = verdictOf(runs, repo, trust);
-    return verdict && <CiStatusBadge verdict={verdict} align="start" />;
-  });
+  const draw: DrawMark = useCallback(
+    (_, runs, trust) => {
+      const verdict = verdictOf(runs, repo, trust);
+      return verdict && <CiStatusBadge verdict={verdict} align="start" />;
+    },
+    [repo],
+  );
+  useMarks(currentRuns, onMarks, draw);
   return null;
 }
 
@@ -70,22 +80,26 @@ function tipOf(id: string | undefined, repo: RepositoryView) {
 export function SiteMarksReader({ ids: [rootId], onMarks }: CiMarksReaderProps) {
   const runs = usePullRequestCiRuns(rootId)?.runs;
   const runsOfCommits = useMemo(() => runs && groupBy(runs, ({ commitId }) => commitId), [runs]);
-  useMarks(runsOfCommits, onMarks, (_, runs, trust) => {
-    const preview = bestKnownPreview(runs, trust);
-    return preview && <JudgedPreviewLink preview={preview} trust={trust} />;
-  });
+  useMarks(runsOfCommits, onMarks, drawSite);
   return null;
 }
+
+const drawSite: DrawMark = (_, runs, trust) => {
+  const preview = bestKnownPreview(runs, trust);
+  return preview && <JudgedPreviewLink preview={preview} trust={trust} />;
+};
+
+type DrawMark = (id: string, runs: readonly CiRunGroup[], trust: RunsTrust | undefined) => ReactNode;
 
 /** Makes a mark for each subject that has runs, anew with each change of them or of what is known about their signers. */
 function useMarks(
   runs: RunsBySubject | undefined,
   onMarks: (marks: CiMarks) => void,
-  draw: (id: string, runs: readonly CiRunGroup[], trust: RunsTrust | undefined) => ReactNode,
+  /** The same function as long as it draws the same. */
+  draw: DrawMark,
 ): void {
   const all = useMemo(() => runs && [...runs.values()].flat(), [runs]);
   const trust = useRunsTrust(all);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it draws the same as long as the list is the same
   useEffect(() => {
     if (!runs) return;
     const marks = Array.from(
@@ -93,5 +107,5 @@ function useMarks(
       ([id, ofSubject]) => [id ?? "", draw(id ?? "", ofSubject, trust)] as const,
     );
     onMarks(new Map(marks));
-  }, [runs, trust, onMarks]);
+  }, [runs, trust, draw, onMarks]);
 }

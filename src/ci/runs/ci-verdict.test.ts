@@ -36,8 +36,10 @@ const [byAda, byMallory] = [ada, mallory].map((who) => {
   const about = Object.entries(SUBJECT).filter(([name]) => "wcr".includes(name));
   return askedFor(who, 9840, ...about);
 }) as [ReturnType<typeof askedFor>, ReturnType<typeof askedFor>];
-const pullRequests = [ada, mallory].map((pubkey) => sampleEvent({ kind: 1618, pubkey }));
-const [adasPullRequest, mallorysPullRequest] = pullRequests.map(({ id }) => ({ E: id, o: "pull_request" }));
+const [adasPullRequest, mallorysPullRequest] = [
+  { E: "1", o: "pull_request" },
+  { E: "2", o: "pull_request" },
+];
 
 interface Report extends Partial<typeof SUBJECT> {
   E?: string;
@@ -61,13 +63,12 @@ function markFor(reports: readonly [result: string, report?: Report][]): string 
     repo,
     { phase: "settled", coverage: "complete", resolutions },
     requestsBehindRuns(repo, { requests, serviceControls }),
-    (id) => pullRequests.find((event) => event.id === id),
   );
-  const verdict = verdictOf(buildCiRuns(results, [], []), repo, trust);
+  const verdict = verdictOf(buildCiRuns(results, [], []), repo, trust, new Set([adasPullRequest.E]));
   return verdict?.trust && `${verdict.summary}. ${ciTrustResolutionLabel(verdict.trust)}`;
 }
 
-it.each<[string, string, ...(readonly [string, Report?][])]>([
+it.each<[string, string | undefined, ...(readonly [string, Report?][])]>([
   ["strangers, where nobody else ran it", "1 successful. No known context", ["mallory +"]],
   ["no stranger beside the project's CI", "1 successful. Maintainer-directed", ["loom +"], ["mallory -"]],
   ["all of the project's CI", "1 failed, 1 successful. Operationally associated", ["loom +"], ["gita -"]],
@@ -84,6 +85,7 @@ it.each<[string, string, ...(readonly [string, Report?][])]>([
     ["loom -", mallorysPullRequest],
     ["loom +", adasPullRequest],
   ],
+  ["no other pull request", undefined, ["loom -", mallorysPullRequest], ["mallory +"]],
   ["no stranger's order", "1 failed. Maintainer-directed", ["loom -"], ["loom +", { order: byMallory }]],
   ["a maintainer's order", "1 successful. Maintainer-directed", ["loom -"], ["loom +", { order: byAda }]],
   [

@@ -26,9 +26,12 @@ export function verdictOf(
   repo: Authority,
   /** Undefined for a private repository, where nobody is asked about signers. */
   trust: RunsTrust | undefined,
+  /** Those by which the project gets its commits, for the mark of a commit. */
+  ownPullRequests?: ReadonlySet<string>,
 ): CiVerdict | undefined {
   const { own, others } = splitByOrigin(runs, trust);
-  const counted = latestAttempts(runsOfOrigin(own.length > 0 ? own : others, trust), {
+  const heard = own.length > 0 ? own : others;
+  const counted = latestAttempts(ownPullRequests ? runsOfCommit(heard, ownPullRequests) : heard, {
     isRepeat: (run) =>
       trust ? trust.requestBehind(run)?.source === "manual" : outcomeOf(run)?.manualTriggerRef !== undefined,
     isElsewhere: (run) => !isRunFor(run, repo),
@@ -45,16 +48,14 @@ export function verdictOf(
 
 /**
  * Beside a commit, runs for pull requests count only where there are no others: they have fewer rights and more rules. And
- * anybody can propose a commit that is there already, so they are those of the one that brought it: a maintainer's, or the first.
+ * anybody can propose a commit that is there already: only that speaks for it by which the project got it.
  */
-function runsOfOrigin(runs: readonly CiRunGroup[], trust: RunsTrust | undefined): readonly CiRunGroup[] {
-  const distanceOf = (run: CiRunGroup) => (!run.prRootId ? 0 : trust?.isProposedByMaintainer(run) ? 1 : 2);
-  const isCloser = (a: CiRunGroup, b: CiRunGroup) =>
-    (distanceOf(a) - distanceOf(b) || a.createdAt - b.createdAt) < 0;
-  const [first, ...others] = runs;
-  if (!first) return [];
-  const closest = others.reduce((best, run) => (isCloser(run, best) ? run : best), first);
-  return runs.filter(({ prRootId }) => prRootId === closest.prRootId);
+function runsOfCommit(
+  runs: readonly CiRunGroup[],
+  ownPullRequests: ReadonlySet<string>,
+): readonly CiRunGroup[] {
+  const ofCommit = runs.filter(({ prRootId }) => !prRootId);
+  return ofCommit.length > 0 ? ofCommit : runs.filter(({ prRootId = "" }) => ownPullRequests.has(prRootId));
 }
 
 /** The runs of the project's own CI, and those that anybody may have invented. */

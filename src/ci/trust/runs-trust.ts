@@ -1,6 +1,5 @@
-import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { CiRunGroup, CiRunJob } from "@/events/ci/ci-run-groups";
-import { type Authority, hadSay } from "./maintainer-requests";
+import type { Authority } from "./maintainer-requests";
 import { type MaintainerRequest, maintainerRequestBehind, type RequestSources } from "./run-request";
 import { resolveJobTrust, resolveRunTrust } from "./run-trust";
 import type { CiTrustResolution, CiTrustResolutionSet } from "./trust-classification";
@@ -13,8 +12,6 @@ export interface RunsTrust {
   readonly requestBehind: RequestBehind;
   ofRun(run: CiRunGroup): CiTrustResolution;
   ofJob(run: CiRunGroup, job: CiRunJob): CiTrustResolution;
-  /** Whether it is about a pull request that a maintainer opened, as far as that is read. */
-  isProposedByMaintainer(run: CiRunGroup): boolean;
 }
 
 export function requestsBehindRuns(repo: Authority, sources: RequestSources): RequestBehind {
@@ -25,16 +22,11 @@ export function runsTrustOf(
   repo: Authority,
   set: CiTrustResolutionSet,
   requestBehind: RequestBehind,
-  findEvent: (id: string) => NostrEvent | undefined,
 ): RunsTrust {
   return {
     requestBehind,
     ofRun: once((run) => resolveRunTrust(set, run, repo, requestBehind(run))),
     ofJob: (run, job) => resolveJobTrust(set, run, job, repo),
-    isProposedByMaintainer: ({ prRootId = "" }) => {
-      const root = findEvent(prRootId);
-      return root !== undefined && hadSay(repo, root.pubkey, root.created_at);
-    },
   };
 }
 

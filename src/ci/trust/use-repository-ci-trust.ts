@@ -1,7 +1,6 @@
 import { useMemo } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
-import { eventStore } from "@/nostr/event-store";
 import {
   type RepositoryCoordinatorState,
   useRepositoryCoordinatorState,
@@ -60,7 +59,7 @@ export function useRepositoryCiTrust(
     hasFoundRequests,
   });
   const runsTrust = useMemo(
-    () => runsTrustOf(repo ?? NOBODY, trust, requestBehind, (id) => eventStore.getEvent(id)),
+    () => runsTrustOf(repo ?? NOBODY, trust, requestBehind),
     [repo, trust, requestBehind],
   );
   return { coordinatorState, relationships, trust, runsTrust };
