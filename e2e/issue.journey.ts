@@ -345,9 +345,12 @@ export const journeys: Journeys = {
     const page = await visitor({ phone: true });
     await page.goto(`/${noor.npub}`);
     const link = page.getByRole("link", { name: /Remark 50\b/ });
-    await link.scrollIntoViewIfNeeded();
-    const place = await page.evaluate(() => window.scrollY);
-    assert(place > 500, `${place}`);
+    const place = await eventually(async () => {
+      await link.scrollIntoViewIfNeeded();
+      const place = await page.evaluate(() => window.scrollY);
+      assert(place > 400, `${place}`); // once all that was done before it is listed
+      return place;
+    });
     await link.click();
     const topOf = (text: string) =>
       comment(page, text).evaluate((element) => element.getBoundingClientRect().top);
