@@ -2,6 +2,7 @@ import "fake-indexeddb/auto";
 import { BehaviorSubject, firstValueFrom, NEVER } from "rxjs";
 import { beforeEach, expect, it } from "vitest";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
+import type { RepositoryView } from "@/events/authority/repository-view";
 import { eventStore } from "@/nostr/event-store";
 import { startRelay, type TestRelay } from "@/nostr/test-relays";
 import { type Person, person } from "../../../world/people";
@@ -28,7 +29,10 @@ function announce(owner: Person, name: string, maintainers: Person[], created_at
   return owner.sign({ kind: 30617, created_at, tags });
 }
 
-async function shownFor(matches: RepositoryMatches, inGivenOrder = false): Promise<string[]> {
+async function viewsFor(
+  matches: RepositoryMatches,
+  inGivenOrder = false,
+): Promise<readonly RepositoryView[]> {
   const announcements = await firstValueFrom(knownAnnouncements$);
   const wanted: WantedRepositories = {
     subject: "",
@@ -38,9 +42,11 @@ async function shownFor(matches: RepositoryMatches, inGivenOrder = false): Promi
     count: 20,
     inGivenOrder,
   };
-  const { repositories } = await firstValueFrom(showRepositories(new BehaviorSubject(wanted)));
-  return repositories.map(({ identifier }) => identifier);
+  return (await firstValueFrom(showRepositories(new BehaviorSubject(wanted)))).repositories;
 }
+
+const shownFor = async (...matches: Parameters<typeof viewsFor>) =>
+  (await viewsFor(...matches)).map(({ identifier }) => identifier);
 
 it("shows the repositories of people who were found, each once, and none that only they claim", async () => {
   for (const owner of [ada, ben]) eventStore.add(announce(owner, "garden", [ada, ben]));
@@ -58,6 +64,23 @@ it("shows the repositories of people who were found, each once, and none that on
   expect(await found("garden", ada, ben)).toEqual(["pond", "garden"]);
   expect(await found("somebody", ben)).toEqual(["garden"]);
   expect(await found("somebody", eve)).toEqual([]);
+});
+
+it("shows a repository as its lead's, whoever announced it last", async () => {
+  const roles = [
+    ["d", "greenhouse"],
+    ["name", "greenhouse"],
+    ["M", ada.pubkey],
+    ["m", ben.pubkey],
+  ];
+  for (const [owner, created_at] of [[ada, 1000] as const, [ben, 3000] as const])
+    eventStore.add(owner.sign({ kind: 30617, created_at, tags: roles }));
+  const leads = async () => {
+    const announcements = await firstValueFrom(knownAnnouncements$);
+    const found = matchingRepositories(announcements, "greenhouse", new Set(), new Set(), undefined);
+    return (await viewsFor(found)).map(({ selectedMaintainer }) => selectedMaintainer);
+  };
+  await expect.poll(leads).toEqual([ada.pubkey]);
 });
 
 it("lists of one relay only what it sent, by address", async () => {

@@ -1,6 +1,8 @@
 import { Observable, Subject } from "rxjs";
 import { isPrivateEvent } from "@/device/private-repository-registry";
+import { certainLead } from "@/events/authority/lead-maintainer";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { resolveCopyOf } from "@/events/authority/resolve-repository";
 import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { eventStore } from "@/nostr/event-store";
 import {
@@ -85,6 +87,12 @@ function bringIntoStore(announcements: KnownAnnouncements, coordinate: RepoCoord
   return eventStore.hasEvent(event.id) || (!isPrivateEvent(event) && eventStore.add(event) !== null);
 }
 
+/** Links to a repository name its lead, and not whoever announced it last. */
+function asItsLead(view: RepositoryView): RepositoryView {
+  const lead = certainLead(view.leadResolution);
+  return (lead !== undefined && lead !== view.selectedMaintainer && resolveCopyOf(view, lead)) || view;
+}
+
 function distinctRepositories(
   { matches }: WantedRepositories,
   views: WatchedRepositories["views"],
@@ -94,7 +102,7 @@ function distinctRepositories(
     // Anybody can announce a copy of a repository: it is theirs only when its people confirm that.
     const isTheirs = view.confirmedMembers.includes(decodeRepoCoordinate(coordinate)?.pubkey ?? "");
     if ((isTheirs || !matches.byAuthor.has(coordinate)) && !repositories.has(view.componentId))
-      repositories.set(view.componentId, view);
+      repositories.set(view.componentId, asItsLead(view));
   }
   return [...repositories.values()];
 }
