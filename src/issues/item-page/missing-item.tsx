@@ -39,10 +39,11 @@ export function MissingItem(props: MissingItemProps) {
   const isHeld = useEventById(itemId) !== undefined;
   const isLate = useIsLate(NOT_FOUND_DELAY_MS);
   if (!isHex64(itemId)) return <ItemOfNumber number={itemId} {...words} />;
-  if (isHeld) return <HeldItem {...words} />;
-  if (search && isLate && !search.found) {
-    return (
-      <>
+  return (
+    <>
+      {isHeld ? (
+        <HeldItem {...words} />
+      ) : search && isLate && !search.found ? (
         <EventNotFoundPanel
           search={search}
           eventId={itemId}
@@ -50,11 +51,12 @@ export function MissingItem(props: MissingItemProps) {
           {...(searchMore && search.settled && { onSearchMore: searchMore })}
           searchMoreActive={!searchMore && !isPrivate}
         />
-        <BegunTexts itemId={itemId} />
-      </>
-    );
-  }
-  return <Fetching {...words} />;
+      ) : (
+        <Fetching {...words} />
+      )}
+      {isLate && <BegunTexts itemId={itemId} />}
+    </>
+  );
 }
 
 /** An event that is at hand shows at any moment, or else it is none that belongs on this page. */
