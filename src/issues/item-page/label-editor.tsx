@@ -89,6 +89,7 @@ export function LabelEditor({ item, canEdit, repoCoords, labelOrigins }: LabelEd
       {labels.length === 0 && !isAdding && <p className="mt-1 text-sm text-muted">None yet</p>}
       {isAdding && (
         <NewLabelField
+          key={visitor}
           item={item}
           repoCoords={repoCoords}
           onClose={() => {

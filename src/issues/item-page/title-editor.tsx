@@ -4,6 +4,7 @@ import { renameSubjectAction } from "@/conversation/actions/item-actions";
 import type { RepoCoordinate } from "@/events/coordinates";
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import { actionRunner } from "@/identity/accounts/action-runner";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { toast } from "@/ui/feedback/toast-store";
@@ -19,7 +20,11 @@ interface TitleEditorProps {
 }
 
 /** The heading of an item's page, which whoever may can rewrite in place. */
-export function IssueTitleEditor({ item, canEdit, repoCoords }: TitleEditorProps) {
+export function IssueTitleEditor(props: TitleEditorProps) {
+  return <TitleOfVisitor key={useActivePubkey()} {...props} />; // what one account typed isn't sent by another
+}
+
+function TitleOfVisitor({ item, canEdit, repoCoords }: TitleEditorProps) {
   const [editing, setEditing] = useState<"not yet" | "now" | "done">("not yet");
   if (editing === "now")
     return <TitleField item={item} repoCoords={repoCoords} onClose={() => setEditing("done")} />;
