@@ -158,6 +158,17 @@ describe("what each change writes", () => {
       "M A | m B 10 | m D 0 5000 | maintainers A B",
     ],
     [
+      "an invitation to somebody who left, and whom only a colleague had listed",
+      [
+        announcement(A, "M A | m C 10"),
+        announcement(C, "M A 10 | m C 10 | m B 20 30"),
+        announcement(B, "M A 20 | m B 20 30"),
+      ],
+      A,
+      { type: "add", targetPubkey: B },
+      "M A | m C 10 | m B 20 30 5000 | maintainers A C B",
+    ],
+    [
       "an invitation to somebody with a repository of their own",
       [announcement(A, "M A"), announcement(B, "M B")],
       A,

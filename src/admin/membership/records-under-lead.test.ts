@@ -156,3 +156,31 @@ test("who was removed for a while and never noticed has that gap once they lead,
       ...(lead === B ? ["50"] : []),
     ]);
 });
+
+test("the lead is given away and taken back by clocks that are apart, and whoever had it leaves: the past stays", () => {
+  let team = [
+    announcement(A, "M A | m B 1000 | m C 2000"),
+    announcement(B, "M A 1000 | m B 1000"),
+    announcement(C, "M A 2000 | m C 2000"),
+  ];
+  const membersAt = (copy: string) =>
+    [500, 1500, 3000, 5005, 5500, 7000, 9005, 9500].map((time) =>
+      names(authorisedMembersAt(repositoryOf(copy, ...team).roleHistory, time)),
+    );
+  const before = membersAt(A);
+  const steps: [author: string, lead: string, time: number, ownRole?: "ends"][] = [
+    [B, B, 5000],
+    [A, B, 5800],
+    [A, A, 9000],
+    [B, A, 8900],
+    [B, A, 11_000, "ends"],
+  ];
+  for (const [author, lead, time, ownRole] of steps) {
+    team = team.map((own) => {
+      if (own.pubkey !== author) return own;
+      const tags = recordsUnderLead(own, lead, repositoryOf(lead, ...team), time, ownRole);
+      return sampleEvent({ ...own, tags: [["d", "docs"], ...tags] });
+    });
+    expect(membersAt(lead)).toEqual(before);
+  }
+});

@@ -82,7 +82,7 @@ interface Whereabouts {
 /**
  * The role tags of a maintainer's announcement after a change of its list. Somebody who has left is only invited by a role
  * that starts again: each role of theirs ends first that the list still has, and who isn't on it gets one that ends as it
- * starts. Whoever is here through a colleague has been since then. A leads, and at 50
+ * starts. Whoever is or was here through a colleague keeps that time. A leads, and at 50
  *
  *     invites B, who is new                      M A              →  M A | m B 50
  *     removes B                                  M A | m B 10     →  M A | m B 10 50
@@ -116,8 +116,8 @@ export function buildChangedRosterTags(
     return [...tag.slice(0, -1), ...(isPresent(subject) ? [] : tag.slice(-2, -1))];
   });
   const throughOthers = view.roleHistory.resolvedRecords.filter(
-    ({ role, subject, author, isOpenEnded }) =>
-      role === "m" && isOpenEnded && author !== own.pubkey && isAdded(subject) && isPresent(subject),
+    ({ role, subject, author, boundaries }) =>
+      role === "m" && author !== own.pubkey && isAdded(subject) && boundaries.at(-1) !== "defer",
   );
   const known = [...ended, ...throughOthers.map((record) => closeRoleRecordTag(record, start))];
   const declining = announcements.filter(
