@@ -61,7 +61,7 @@ export function ChecksCard({
       aria-label="Checks"
       className="scroll-mt-20 overflow-clip rounded-lg border bg-surface"
     >
-      <header className="flex items-center gap-2 border-b bg-raised/50 px-4 py-2.5">
+      <header className="flex flex-wrap items-center gap-x-2 gap-y-1 border-b bg-raised/50 px-4 py-2.5">
         {verdict && <CiStatusIcon status={verdict.status} decorative />}
         <h2 className="font-semibold">Checks</h2>
         {verdict && <span className="text-sm text-muted">{verdict.summary}</span>}
