@@ -50,9 +50,12 @@ export function patchesOfThread(
 
 /** What patches stand on that are given oldest first. A commit may have been sent several times, for several versions. */
 function findPrevious(byTime: readonly PatchEvent[]): (patch: PatchEvent) => PatchEvent | undefined {
-  const byCommit = groupBy(byTime, ({ commitId }) => commitId);
-  const byNumber = groupBy(byTime, (patch) => placeInMailing(patch, 0));
+  // Some programs give a cover letter the commit that its series ends with.
+  const patches = byTime.filter(({ isCoverLetter }) => !isCoverLetter);
+  const byCommit = groupBy(patches, ({ commitId }) => commitId);
+  const byNumber = groupBy(patches, (patch) => placeInMailing(patch, 0));
   return (patch) => {
+    if (patch.isCoverLetter) return undefined;
     const { commitId, parentCommitId, createdAt } = patch;
     const isNamed = commitId !== undefined && parentCommitId !== undefined;
     const sendings = isNamed ? byCommit.get(parentCommitId) : byNumber.get(placeInMailing(patch, -1));

@@ -136,7 +136,7 @@ function patchSetRevision(version: PatchRevisionChain, superseded: boolean): Pat
     pubkey: rootPatch.pubkey,
     events: chain.map(({ event }) => event),
     tipCommitId: chain.at(-1)?.commitId,
-    mergeBase: chain[0]?.parentCommitId,
+    mergeBase: chain.find(({ isCoverLetter }) => !isCoverLetter)?.parentCommitId,
     cloneUrls: collectCloneUrls(chain),
     superseded,
     patches: chain,
