@@ -81,10 +81,12 @@ export function beginOfMailing(series: Series, place: number): number {
   return isWhole ? begin : Infinity;
 }
 
-/** Whether two patches are forms of one. */
+/** Whether two patches are forms of one. Several may be called "Fix typo", but hardly in the same file. */
 export function isFormOf(patch: PatchEvent, other: PatchEvent): boolean {
-  const isSameCommit = patch.commitId !== undefined && patch.commitId === other.commitId;
-  return isSameCommit || (patch.subject === other.subject && patch.subject !== UNTITLED);
+  if (patch.commitId !== undefined && patch.commitId === other.commitId) return true;
+  if (patch.subject !== other.subject || patch.subject === UNTITLED) return false;
+  const [files, others] = [patch, other].map(({ patchDiff }) => patchDiff.match(/^diff --git .*$/gm));
+  return !files || !others || files.some((file) => others.includes(file));
 }
 
 /** Whether a patch says and changes what another does. Line numbers, and what stands around, may be others by then. */

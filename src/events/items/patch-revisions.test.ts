@@ -23,6 +23,7 @@ interface Fields {
   /** The patch whose commit it was made on. */
   on?: string;
   thread?: string;
+  file?: string;
 }
 
 /** A patch that replies to another, by default a second later. Sent again, it has a letter after its name. */
@@ -37,7 +38,7 @@ function patch(name: string, replyTo?: string, fields: Fields = {}) {
       id: idOf(name),
       pubkey: fields.by ?? author,
       tags,
-      content: `Subject: [PATCH${fields.number ? ` ${fields.number}` : ""}] Plant ${name.replace(/(?<=\d)[b-d]$/, "")}\n\nAs in ${name}\n`,
+      content: `Subject: [PATCH${fields.number ? ` ${fields.number}` : ""}] Plant ${name.replace(/(?<=\d)[b-d]$/, "")}\n\nAs in ${name}\n${fields.file ? `diff --git a/${fields.file} b/${fields.file}\n` : ""}`,
       ...(fields.at !== undefined && { created_at: fields.at }),
     }),
   );
@@ -162,6 +163,16 @@ test("a series is what its author and the maintainers sent", () => {
       [patch("1", "3"), patch("2", "1"), patch("3", "2")],
       {},
       ["1 2 3"],
+    ],
+    [
+      "one more mailing, of which a patch has the same title for another file",
+      [
+        patch("1", undefined, { number: "1/1", file: "oak" }),
+        patch("1b", "1", { number: "1/2", file: "elm" }),
+        patch("2", "1b", { number: "2/2" }),
+      ],
+      {},
+      ["1 1b 2"],
     ],
     [
       "a second version of a patch alone, under another title",
