@@ -102,6 +102,15 @@ test.each<[string, string | undefined, Other[], string]>([
     `below closed, ${ALONE}`,
   ],
   [
+    "the author's own merged one, though a stranger's copy of it seems older",
+    "f2",
+    [
+      ["trick", stranger, "f2"],
+      ["below", author, "f2", "resolved"],
+    ],
+    `below resolved, ${ALONE}`,
+  ],
+  [
     "closed ones with commits that it had later, or already",
     undefined,
     [

@@ -103,9 +103,11 @@ export function findPullRequestsBelow(
 
   const included = new Map<string, IncludedPullRequest>();
   for (const id of withAncestors(tip.commitId)) {
-    const others = id === tip.commitId ? [] : (othersAt.get(id) ?? []);
-    const entitled = others.filter(({ isEntitled }) => isEntitled);
-    const open = [...entitled, ...(ofOthers.has(id) ? others.slice(0, 1) : [])].find(isOpen);
+    const named = id === tip.commitId ? [] : (othersAt.get(id) ?? []);
+    const entitled = named.filter(({ isEntitled }) => isEntitled);
+    const others = entitled.length > 0 ? entitled : named;
+    const mayHaveToLand = ofOthers.has(id) ? others.slice(0, 1) : [];
+    const open = [...entitled, ...mayHaveToLand].find(isOpen);
     if (open && !isBuiltOnIt(id))
       return { open, included: [...included.values()], own: commitsAbove(id, toLand) };
     const ownSince = versions.find(({ commits }) => commits.has(id))?.at ?? Infinity;
