@@ -184,3 +184,17 @@ test("the lead is given away and taken back by clocks that are apart, and whoeve
     expect(membersAt(lead)).toEqual(before);
   }
 });
+
+test("a team from before there were roles gets a lead, whom a colleague named first: the past stays", () => {
+  let team = [announcement(A, "maintainers A B"), announcement(B, "maintainers B A")];
+  const membersAt = (time: number) => names(authorisedMembersAt(repositoryOf(A, ...team).roleHistory, time));
+  expect(membersAt(500)).toBe("AB");
+  for (const author of [B, A]) {
+    team = team.map((own) => {
+      if (own.pubkey !== author) return own;
+      const tags = recordsUnderLead(own, A, repositoryOf(A, ...team), 1000);
+      return sampleEvent({ ...own, tags: [["d", "docs"], ...tags] });
+    });
+    expect([500, 2000].map(membersAt)).toEqual(["AB", "AB"]);
+  }
+});

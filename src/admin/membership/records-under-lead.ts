@@ -86,12 +86,13 @@ function agreedSpans(
   self: string,
   ofSelf: readonly RoleRecord[],
   known: readonly RoleRecord[],
+  leads: readonly RoleRecord[],
 ): readonly RoleSpan[] {
   const claimed = spansOf(ofSelf.filter(isOfMaintainer));
-  const byOthers = known.filter(isAbout(self)).filter(({ author }) => author !== self);
-  return byOthers.length === 0
-    ? claimed
-    : commonSpans(claimed, spansOf(byOthers.filter(({ role }) => role === "m")));
+  const listed = known.filter(
+    ({ role, subject, author }) => role === "m" && subject === self && author !== self,
+  );
+  return listed.length > 0 || leads.some(isAbout(self)) ? commonSpans(claimed, spansOf(listed)) : claimed;
 }
 
 function recordsOfFollower(
@@ -110,7 +111,7 @@ function recordsOfFollower(
   const ofSelf = aboutItsAuthor(self, records);
   const isHere =
     ownRole === "begins" || (ownRole === "stays" && lasts(spansOf(ofSelf.filter(isOfMaintainer))));
-  const own = agreedSpans(self, ofSelf, known);
+  const own = agreedSpans(self, ofSelf, known, leads);
 
   const formerLeads = records.filter(isLead).filter(({ subject }) => subject !== lead);
   const listedByLead = standingRoles(view).find(({ event }) => event.pubkey === lead)?.listedMaintainers;
@@ -160,7 +161,7 @@ function recordsOfNewLead(
   const former = present ?? named?.subject;
   const source = present === undefined ? copy : (resolveCopyOf(copy, present) ?? copy);
   const { resolvedRecords: known } = source.roleHistory;
-  const own = agreedSpans(self, aboutItsAuthor(self, records), known);
+  const ofSelf = aboutItsAuthor(self, records);
   const list = takeOverList(self, records, known, source, now);
   const others = list.filter(({ role, subject }) => role === "o" || subject !== former).map(tagOf);
 
@@ -168,7 +169,7 @@ function recordsOfNewLead(
     const goneSince = copy.deletedAnnouncementTimestamps.get(former ?? "") ?? now;
     const ofFormer = records.filter(isOfMaintainer).filter(({ subject }) => subject === former);
     return [
-      ...tagsOfSpans("M", self, heldFrom(own, now)),
+      ...tagsOfSpans("M", self, heldFrom(spansOf(ofSelf.filter(isOfMaintainer)), now)),
       ...others,
       ...(former ? tagsOfSpans("m", former, heldUntil(spansOf(ofFormer), goneSince)) : []),
     ];
@@ -182,7 +183,7 @@ function recordsOfNewLead(
   return [
     ...leads.filter(({ subject }) => subject !== self).map((record) => closeRoleRecordTag(record, time)),
     ...tagsOfSpans("M", self, heldFrom(spansOf(leads.filter(isAbout(self))), time)),
-    ...tagsOfSpans("m", self, heldUntil(own, time)),
+    ...tagsOfSpans("m", self, heldUntil(agreedSpans(self, ofSelf, known, leads), time)),
     ...tagsOfSpans("m", former, heldFrom(spansOf(ofFormer), time)),
     ...others,
   ];
