@@ -63,6 +63,9 @@ async function isMembersOnlyChallenge(response: Response): Promise<boolean> {
   );
 }
 
+/** The server can't tell who asks. It says nothing about whom it lets in. */
+export class SignatureRefusedError extends Error {}
+
 /** Passes when the git server refuses strangers at this repository root and lets the account in. */
 export async function probeGraspMembership(
   root: string,
@@ -75,6 +78,11 @@ export async function probeGraspMembership(
   const headers = await authorizationHeaders(provider, root, signal);
   const { status, body } = await requestRoot(root, signal, headers);
   body?.cancel().catch(() => {}); // what it says about the repository doesn't matter here
+  if (status === 401) {
+    throw new SignatureRefusedError(
+      `${root} did not take this account's signature. Check the clock of this device: it may be some minutes wrong.`,
+    );
+  }
   if (status !== 200 && status !== 404) {
     throw new Error(
       `${root} did not accept this account as a private GRASP member (authenticated GET returned ${status})`,

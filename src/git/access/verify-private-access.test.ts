@@ -81,4 +81,16 @@ test("says why a private repository can't be read", async () => {
     `This account was not accepted by any announced private Git server. ${closed.url} did not accept this ` +
       "account as a private GRASP member (authenticated GET returned 403)",
   );
+
+  // A member whose clock is wrong is no stranger.
+  const home = await serve("home", [ada.pubkey]);
+  admit(closed.relay, home.relay);
+  const { request } = home.server;
+  home.server.request = async (asked, response) => {
+    if (!asked.headers.authorization) return request.call(home.server, asked, response);
+    response.writeHead(401).end();
+  };
+  generation++;
+  admit(closed.relay, home.relay);
+  expect(await errorFor(account, home.url)).toMatch(/^http.* Check the clock of this device/);
 });

@@ -2,7 +2,7 @@ import { isPrivateRelay } from "@/device/private-repository-registry";
 import type { SignerAccount } from "@/identity/accounts/use-signer-account";
 import { failureMessage } from "../wire/git-errors";
 import { type GitAuthorizationProvider, getOrCreateAuthorizationProvider } from "./git-authorization";
-import { gitServerRelayUrl, probeMembershipOverHttp } from "./membership-probes";
+import { gitServerRelayUrl, probeMembershipOverHttp, SignatureRefusedError } from "./membership-probes";
 import { isPrivateGitService } from "./private-service-detection";
 
 /** Which servers of a private repository may be read, and with whose signature; or why none. */
@@ -47,6 +47,8 @@ export async function verifyPrivateAccess(
       return true;
     });
     if (members.passed.length === 0) {
+      const unsure = members.failures.find((failure) => failure instanceof SignatureRefusedError);
+      if (unsure) return { error: unsure.message };
       const reason = members.failures[0] ? ` ${failureMessage(members.failures[0])}` : "";
       return { error: `This account was not accepted by any announced private Git server.${reason}` };
     }
