@@ -20,6 +20,7 @@ import type { CommitsOrCount } from "../wire/upload-pack";
 import { askInTurn } from "./ask-in-turn";
 import type { CloneUrlManager, CloneUrlTracker, ObjectFetchOutcome } from "./clone-url-tracker";
 import type { LivePoolState } from "./live-pool-state";
+import { ReadsAhead } from "./reads-ahead";
 import { SharedBatch } from "./shared-batch";
 import type { TaggedObject } from "./signed-refs";
 
@@ -69,6 +70,8 @@ function assertFullCommitId(id: string): void {
  * are further servers to ask in the end, such as that of a pull request's author.
  */
 export class PoolReads {
+  private readonly ahead = new ReadsAhead();
+
   constructor(
     readonly access: ServerAccess,
     protected readonly servers: CloneUrlManager,
@@ -186,7 +189,8 @@ export class PoolReads {
     fallbackUrls?: readonly string[],
   ): Promise<GitTree | undefined> {
     const commitHash = commitId.toLowerCase();
-    if (await this.hasFailedAhead(`${commitHash}:${depth}`, fallbackUrls)) return undefined;
+    const wanted = { what: "tree", id: commitHash, extent: depth } as const;
+    if (await this.ahead.hasFailed(wanted, fallbackUrls)) return undefined;
     const cached = await this.cache.getTree(commitHash, depth);
     if (cached) return cached;
     const read = async (server: GitServer, readSignal: AbortSignal) => {
@@ -276,7 +280,7 @@ export class PoolReads {
     fallbackUrls?: readonly string[],
   ): Promise<Uint8Array | undefined> {
     const id = blobId.toLowerCase();
-    if (await this.hasFailedAhead(id, fallbackUrls)) return undefined;
+    if (await this.ahead.hasFailed({ what: "blob", id }, fallbackUrls)) return undefined;
     const cached = await this.cache.blobs.get(id);
     return cached ?? (await this.collect([id], readBlobs, signal, fallbackUrls)).get(id);
   }
@@ -333,7 +337,8 @@ export class PoolReads {
     stopCommit?: string,
   ): Promise<GitCommit[] | undefined> {
     const tipId = tip.toLowerCase();
-    if (await this.hasFailedAhead(`${tipId}:history:${maximum}`, fallbackUrls)) return undefined;
+    const wanted = { what: "history", id: tipId, extent: maximum } as const;
+    if (await this.ahead.hasFailed(wanted, fallbackUrls)) return undefined;
     const cached = await this.cache.histories.get(historyKey(tipId, maximum));
     if (cached) return cached;
     let longest: GitCommit[] | undefined;
@@ -390,7 +395,7 @@ export class PoolReads {
   ): Promise<GitCommit | undefined> {
     assertFullCommitId(commitId);
     const id = commitId.toLowerCase();
-    const diff = this.readAhead.get(id);
+    const diff = this.ahead.find("diff", id);
     if (diff) await isDoneWithin(COMES_ALONG_MS, diff);
     const cached = await this.cache.commits.get(id);
     if (cached || signal?.aborted) return cached;
@@ -451,7 +456,7 @@ export class PoolReads {
   async getCommitFrom(url: string, commitId: string, signal: AbortSignal): Promise<GitCommit | undefined> {
     const cached = await this.cache.commits.get(commitId);
     if (cached) return cached;
-    const tree = [...this.readAhead].find(([key]) => key.startsWith(`${commitId}:`))?.[1];
+    const tree = this.ahead.find("tree", commitId) ?? this.ahead.find("history", commitId);
     if (tree) await raceWithAbort(tree, signal);
     const read = this.cache.commits.peek(commitId);
     if (read) return read;
@@ -483,7 +488,7 @@ export class PoolReads {
   ): Promise<CommitRange | undefined> {
     const tipId = tipCommitId.toLowerCase();
     const baseId = baseCommitId.toLowerCase();
-    await this.readAhead.get(tipId);
+    await this.ahead.find("diff", tipId);
     const trees = await this.getFullTrees([tipId, baseId], signal, fallbackUrls);
     const [tipTree, baseTree] = [trees.get(tipId), trees.get(baseId)];
     if (!tipTree || !baseTree) return undefined;
@@ -494,45 +499,28 @@ export class PoolReads {
     return { tipCommit, baseCommit, tipTree, baseTree };
   }
 
-  /** What was begun before the page that shows it asks; its own read then waits for that. */
-  private readonly readAhead = new Map<string, Promise<unknown>>();
-
-  private keepAhead(key: string, read: () => Promise<unknown>): Promise<unknown> {
-    const known = this.readAhead.get(key);
-    if (known) return known;
-    const reading = read()
-      .catch(() => undefined)
-      .finally(() => this.readAhead.delete(key));
-    this.readAhead.set(key, reading);
-    return reading;
-  }
-
-  /** Waits for what was begun ahead. When no server gave it, only further ones are worth asking. */
-  private async hasFailedAhead(key: string, fallbackUrls: readonly string[] = []): Promise<boolean> {
-    const reading = this.readAhead.get(key);
-    return reading !== undefined && (await reading) === undefined && fallbackUrls.length === 0;
-  }
-
   async prepareTree(commitId: string, depth: number): Promise<GitTree | undefined> {
     const id = commitId.toLowerCase();
-    await this.keepAhead(`${id}:${depth}`, () => this.getTree(id, depth));
+    await this.ahead.begin({ what: "tree", id, extent: depth }, () => this.getTree(id, depth));
     return this.cache.peekTree(id, depth);
   }
 
   prepareBlob(blobId: string): Promise<unknown> {
-    return this.keepAhead(blobId.toLowerCase(), () => this.getBlob(blobId));
+    return this.ahead.begin({ what: "blob", id: blobId.toLowerCase() }, () => this.getBlob(blobId));
   }
 
   prepareCommitHistory(tip: string, maximum: number): Promise<unknown> {
     const id = tip.toLowerCase();
-    return this.keepAhead(`${id}:history:${maximum}`, () => this.getCommitHistory(id, maximum));
+    return this.ahead.begin({ what: "history", id, extent: maximum }, () =>
+      this.getCommitHistory(id, maximum),
+    );
   }
 
   /** Begins to read what the diff of a commit needs before anybody knows its parents. */
   async prepareCommitDiff(commitId: string, fallbackUrls?: readonly string[]): Promise<void> {
     const id = commitId.toLowerCase();
     if (this.cache.commits.peek(id)) return;
-    await this.keepAhead(id, () => this.readWithParents(id, fallbackUrls));
+    await this.ahead.begin({ what: "diff", id }, () => this.readWithParents(id, fallbackUrls));
   }
 
   /** From the device, when it has the commit with its tree; what it lacks of the parent is left to the comparison. */
