@@ -121,7 +121,10 @@ export class BranchDivergences {
   private base: string | undefined;
   private commits = new CommitNumbers();
   private readonly asked = new Set<string>();
-  /** Where branches parted from the base, by what a server says, and the times of these commits, if they are known. */
+  /**
+   * Where branches parted from the base, by what a server says, and the times of these commits, if they have one. Branches
+   * that are too long to be read stand here themselves, as older than everything.
+   */
   private readonly partings = new Map<string, number | undefined>();
   private hasNewPartings = false;
   /** Undefined once the base has been read to its first commits. */
@@ -209,7 +212,7 @@ export class BranchDivergences {
       return this.readOwn(base, tips.slice(half), signal);
     }
     if (typeof own === "number") {
-      for (const tip of tips) this.partings.set(tip, undefined);
+      for (const tip of tips) this.partings.set(tip, -Infinity);
     } else {
       for (const commit of own) this.commits.add(commit, "own");
       const leftTo = [...tips, ...own.flatMap(({ parents }) => parents)];
@@ -233,7 +236,7 @@ export class BranchDivergences {
     const read: GitCommit[] = [];
     /** The newest first. */
     let open = [...this.partings]
-      .flatMap(([id, time]) => (time === undefined ? [] : [[id, time] as const]))
+      .flatMap(([id, time]) => (time === undefined || time === -Infinity ? [] : [[id, time] as const]))
       .filter(([id]) => id !== this.landmark && !this.commits.has(id))
       .sort(([, a], [, b]) => b - a);
     let landmark: string | undefined = this.landmark;
@@ -321,7 +324,8 @@ export class BranchDivergences {
 
   /** A commit that wasn't read, though the landmark can't lead to it, if dates are right: servers keep some back. */
   private seemsKeptBack(id: string): boolean {
-    return (this.partings.get(id) ?? -Infinity) > this.landmarkTime && !this.commits.has(id);
+    if (!this.partings.has(id) || this.commits.has(id)) return false;
+    return (this.partings.get(id) ?? Infinity) > this.landmarkTime;
   }
 
   /** Dates may be years wrong, so a server is asked whether the landmark leads there all the same. */
