@@ -71,7 +71,8 @@ it("gathers by thread what others say to somebody, and what of it is unread", as
   const ownAnswer = say(1111, ME, ...answer(issue));
   const request = say(1618, BEN, ["a", GARDEN]);
   const merging = say(1631, BEN, ...answer(request)); // its author may
-  const foreign = [1619, 1624].map((kind) => say(kind, CLEO, ...answer(request)));
+  const theirs = add(sampleEvent({ kind: 1621, pubkey: CLEO, tags: [["a", GARDEN]] }));
+  const foreign = [1619, 1624].map((kind) => say(kind, CLEO, ...answer(request), ["e", theirs.id]));
   await expect.poll(shown).toEqual([
     [request.id, [merging.id, request.id]],
     [issue.id, [comment.id]],

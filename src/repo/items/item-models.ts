@@ -23,7 +23,7 @@ import {
   PR_UPDATE_KIND,
   STATUS_KINDS,
 } from "@/events/event-kinds";
-import { type ItemEventLists, isItem } from "@/events/items/item-events";
+import { type ItemEventLists, isItem, itemsOf } from "@/events/items/item-events";
 import {
   type ItemSummary,
   type PatchPrSummary,
@@ -225,7 +225,8 @@ function validChangesOf(
     return combineLatest([repository$, changed$]).pipe(
       map(([repository]) =>
         Array.from(index.of(item.id)).flatMap((event) =>
-          JUDGES.get(event.kind)?.(repository)(event, item) ? event.id : [],
+          // A stranger's may name an item of their own besides: that one doesn't vouch for it.
+          itemsOf(event)[0] === item.id && JUDGES.get(event.kind)?.(repository)(event, item) ? event.id : [],
         ),
       ),
     );
