@@ -1,11 +1,5 @@
 import { describe, expect, it } from "vitest";
-import {
-  compareEventsByTime,
-  latestEventByPubkey,
-  latestEventPerPubkey,
-  newestEventOf,
-  replacementTime,
-} from "./newest-first";
+import { compareEventsByTime, latestEventByPubkey, newestEventOf, replacementTime } from "./newest-first";
 
 const event = (id: string, created_at: number, pubkey = "p") => ({ id, created_at, pubkey });
 
@@ -27,9 +21,9 @@ describe("newest first", () => {
     expect(Array.from(latest.values(), (e) => e.id)).toEqual(["3", "2"]);
   });
 
-  it("keeps the first of two equally new records", () => {
-    const latest = latestEventPerPubkey([{ event: event("b", 1) }, { event: event("a", 1) }]);
-    expect(latest.get("p")?.event.id).toBe("b");
+  it("settles ties of records as it does those of events", () => {
+    const latest = latestEventByPubkey([{ event: event("b", 1) }, { event: event("a", 1) }]);
+    expect(latest.get("p")?.event.id).toBe("a");
   });
 });
 

@@ -21,29 +21,18 @@ export function newestEventOf<T extends Dated>(events: Iterable<T>): T | undefin
   return newest;
 }
 
-/** The newest event of each author, in the order in which the authors first appear. */
-export function latestEventByPubkey<T extends Dated & { pubkey: string }>(
-  events: Iterable<T>,
-): Map<string, T> {
-  const latest = new Map<string, T>();
-  for (const event of events) {
-    const known = latest.get(event.pubkey);
-    if (!known || isNewerEvent(event, known)) latest.set(event.pubkey, event);
-  }
-  return latest;
-}
+type Authored = Dated & { pubkey: string };
 
-/**
- * The newest record of each author, for records that wrap an event. Unlike `latestEventByPubkey` it keeps the
- * first one met of two equally new events, so a record on screen isn't swapped for its equal.
- */
-export function latestEventPerPubkey<T extends { event: Dated & { pubkey: string } }>(
+/** The newest event of each author, or the record that wraps it, in the order in which the authors first appear. */
+export function latestEventByPubkey<T extends Authored | { event: Authored }>(
   records: Iterable<T>,
 ): Map<string, T> {
+  const eventOf = (record: T): Authored => ("event" in record ? record.event : record);
   const latest = new Map<string, T>();
   for (const record of records) {
-    const known = latest.get(record.event.pubkey);
-    if (!known || record.event.created_at > known.event.created_at) latest.set(record.event.pubkey, record);
+    const event = eventOf(record);
+    const known = latest.get(event.pubkey);
+    if (!known || isNewerEvent(event, eventOf(known))) latest.set(event.pubkey, record);
   }
   return latest;
 }

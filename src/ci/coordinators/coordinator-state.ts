@@ -11,7 +11,7 @@ import {
 } from "@/events/ci/coordinator-records";
 import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
 import { groupBy } from "@/lib/group-by";
-import { compareEventsByTime, isNewerEvent, latestEventPerPubkey } from "@/lib/newest-first";
+import { compareEventsByTime, isNewerEvent, latestEventByPubkey } from "@/lib/newest-first";
 import { type Authority, hadSay } from "../trust/maintainer-requests";
 
 /** A coordinator that serves a repository, or would. */
@@ -85,13 +85,13 @@ export function findRepositoryCoordinators(
   const isLive = ({ expiration }: { expiration: number }) => expiration > now;
   const selected = selectedCoordinate === undefined ? [] : [selectedCoordinate];
   const owners = repositoryOwners(selected);
-  const advertisements = latestEventPerPubkey(readCoordinatorAdvertisements(events).filter(isLive));
-  const readiness = latestEventPerPubkey(
+  const advertisements = latestEventByPubkey(readCoordinatorAdvertisements(events).filter(isLive));
+  const readiness = latestEventByPubkey(
     readRequestReadinessLists(events).filter(
       (list) => isLive(list) && list.supportsRepository(selected, owners),
     ),
   );
-  const statuses = latestEventPerPubkey(
+  const statuses = latestEventByPubkey(
     readRepositoryStatuses(events).filter(
       (status) => isLive(status) && status.matchesRepository(coordinates),
     ),

@@ -1,7 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { describe, expect, it } from "vitest";
 import {
-  getRepoBlossomUrls,
   getRepoCloneUrls,
   getRepoDescription,
   getRepoName,
@@ -45,13 +44,9 @@ describe("announcement readers", () => {
     expect(getRepoName(announcement([["name", "\u202eevil\u202c"]]))).toBe("evil");
   });
 
-  it("names each relay and media server once", () => {
-    const event = announcement([
-      ["relays", "wss://Relay.example/", "wss://relay.example"],
-      ["blossoms", "https://Media.example", "no address", "https://media.example/"],
-    ]);
+  it("names each relay once", () => {
+    const event = announcement([["relays", "wss://Relay.example/", "wss://relay.example"]]);
     expect(getRepoRelays(event)).toEqual(["wss://relay.example"]);
-    expect(getRepoBlossomUrls(event)).toEqual(["https://media.example/"]);
   });
 
   it.each([

@@ -4,7 +4,6 @@ import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { listedTagValues, tagValue } from "@/events/tag-values";
 import { readableName } from "@/lib/readable-name";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
-import { parseUrl } from "@/lib/url-text";
 
 // The event store hands out one object per event id, so what is read once is kept on it for every page.
 const NameSymbol = Symbol.for("repo-ev-name");
@@ -12,7 +11,6 @@ const DescriptionSymbol = Symbol.for("repo-ev-description");
 const CloneUrlsSymbol = Symbol.for("repo-ev-clone-urls");
 const WebUrlsSymbol = Symbol.for("repo-ev-web-urls");
 const RelaysSymbol = Symbol.for("repo-ev-relays");
-const BlossomUrlsSymbol = Symbol.for("repo-ev-blossom-urls");
 const PrivateSymbol = Symbol.for("repo-ev-is-private");
 const BuzzSymbol = Symbol.for("repo-ev-is-buzz");
 
@@ -49,13 +47,6 @@ export function getRepoRelays(announcement: NostrEvent): string[] {
   return getOrComputeCachedValue(announcement, RelaysSymbol, () =>
     normalizeRelayUrlList(listedTagValues(announcement, "relays")),
   );
-}
-
-export function getRepoBlossomUrls(announcement: NostrEvent): string[] {
-  return getOrComputeCachedValue(announcement, BlossomUrlsSymbol, () => {
-    const urls = listedTagValues(announcement, "blossoms").flatMap((text) => parseUrl(text)?.href ?? []);
-    return [...new Set(urls)];
-  });
 }
 
 export function marksAsPrivate(tag: readonly string[]): boolean {

@@ -1,13 +1,7 @@
 import { expect, it } from "vitest";
 import { repoCoordinate } from "@/events/coordinates";
 import { sampleEvent } from "@/events/sample-event";
-import {
-  buildUpstreamTags,
-  getRepoUpstreams,
-  type UpstreamEntry,
-  upstreamMatchesRepo,
-  upstreamsEqual,
-} from "./upstreams";
+import { buildUpstreamTags, getRepoUpstreams, type UpstreamEntry, upstreamMatchesRepo } from "./upstreams";
 
 const owner = "b".repeat(64);
 const coordinate = repoCoordinate(owner, "thing");
@@ -26,8 +20,7 @@ it("reads back what it writes, and skips what names no repository", () => {
   ];
   const entries = getRepoUpstreams(sampleEvent({ kind: 30617, tags: [...bad, ...tags] }));
   expect(buildUpstreamTags(entries)).toEqual(tags);
-  expect(upstreamsEqual(entries, [...entries, { repository: "", gitUrl: " " }])).toBe(true);
-  expect(upstreamsEqual(entries, entries.toReversed())).toBe(false);
+  expect(buildUpstreamTags([...entries, { repository: "", gitUrl: " " }])).toEqual(tags);
 });
 
 it.each<[UpstreamEntry, boolean]>([

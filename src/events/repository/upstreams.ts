@@ -2,7 +2,6 @@ import { getOrComputeCachedValue } from "applesauce-core/helpers/cache";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { type RepoCoordinate, repoCoordinate, toRepoCoordinate } from "@/events/coordinates";
 import { normalizeRelayUrl } from "@/lib/relay-url";
-import { sameTagLists } from "@/lib/sets";
 
 /** A repository that this one was forked from: another announced one, or any git remote. */
 export interface UpstreamEntry {
@@ -58,10 +57,6 @@ export function buildUpstreamTags(entries: readonly UpstreamEntry[]): string[][]
     else if (relayHint) tag.push(relayHint);
     return tag;
   });
-}
-
-export function upstreamsEqual(a: readonly UpstreamEntry[], b: readonly UpstreamEntry[]): boolean {
-  return sameTagLists(buildUpstreamTags(a), buildUpstreamTags(b));
 }
 
 export function upstreamMatchesRepo(

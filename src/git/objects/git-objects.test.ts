@@ -12,7 +12,7 @@ import {
   parseGitIdentity,
   readCommitParents,
 } from "./commit-objects";
-import { gitObjectId, hashGitBlobText, makeBlobObject, type PackableObject } from "./git-objects";
+import { gitObjectId, makeBlobObject, type PackableObject } from "./git-objects";
 import { writePackfile } from "./packfile-writer";
 import {
   encodeTreeEntries,
@@ -44,7 +44,6 @@ async function store(...objects: PackableObject[]): Promise<void> {
 test("what is written here is what git would have written", async () => {
   const blob = await makeBlobObject(bytes("# Garden\n"));
   expect(blob.hash).toBe(await git(folder, ["hash-object", "--stdin"], { input: "# Garden\n" }));
-  expect(await hashGitBlobText("# Garden\n")).toBe(blob.hash);
 
   // Git orders names by their bytes, directories as if a slash followed.
   const names = ["a", "a.txt", "a0", "\u{1F333}.txt", "ｗｉｄｅ.txt", "Z"];

@@ -81,7 +81,3 @@ export function makeBlobObject(data: Uint8Array): Promise<PackableObject> {
 export function hashGitBlob(data: Uint8Array): Promise<string> {
   return sha1Hex(gitObjectBytes("blob", data));
 }
-
-export function hashGitBlobText(text: string): Promise<string> {
-  return hashGitBlob(textEncoder.encode(text));
-}

@@ -1,9 +1,9 @@
 import { randomBytes } from "node:crypto";
-import { constants, deflateSync } from "node:zlib";
+import { constants, deflateSync, inflateSync } from "node:zlib";
 import { expect, test } from "vitest";
 import { joinBytes } from "@/lib/byte-streams";
 import { workInSlices } from "@/lib/hand-back-thread";
-import { adler32, inflateZlibAt, zlibWrap } from "./zlib-streams";
+import { inflateZlibAt, zlibWrap } from "./zlib-streams";
 
 const inflate = (...place: Parameters<typeof inflateZlibAt>) => workInSlices(inflateZlibAt(...place));
 
@@ -72,9 +72,7 @@ test("survives any damage without reaching outside its buffers", async () => {
 test("wraps data so that any zlib reader takes it", async () => {
   for (const [, data] of samples) {
     const stream = joinBytes(await zlibWrap(data));
-    expect([...stream.subarray(0, 2)]).toEqual([0x78, 0x01]);
     expect(Buffer.compare((await inflate(stream, 0, data.length)).data, data)).toBe(0);
-    expect(Buffer.from(stream).readUInt32BE(stream.length - 4)).toBe(adler32(data));
-    expect(deflateSync(data).readUInt32BE(deflateSync(data).length - 4)).toBe(adler32(data));
+    expect(Buffer.compare(inflateSync(stream), data)).toBe(0);
   }
 });

@@ -20,10 +20,8 @@ test.each([
   [new TypeError("net::ERR_CONNECTION_REFUSED"), "permanent", "network"],
   [new TypeError("net::ERR_NAME_NOT_RESOLVED"), "permanent", "network"],
   ["address unreachable", "permanent", "network"],
-  [new Error("the host said 404"), "permanent", "http-error"],
-  [new Error("the host said 429, not 404"), "transient", "transient"],
-  [new Error("after 4040 bytes"), "transient", "transient"],
-  // An offset is no HTTP status.
+  // A port or an offset is no HTTP status.
+  [new TypeError("the connection to git.example:443 was reset"), "transient", "transient"],
   [new GitDataError("invalid pkt-line at offset 412"), "transient", "transient"],
   [new TypeError("Failed to fetch"), "transient", "transient"],
 ])("%s is a %s failure of the kind %s", (failure, errorClass, kind) => {

@@ -1,5 +1,3 @@
-import { GitDataError } from "../objects/git-data-error";
-
 export interface GitFailureKind {
   errorClass: "permanent" | "transient";
   kind:
@@ -107,13 +105,10 @@ export function classifyGitError(failure: unknown): GitFailureKind {
     if (status === 401 || status === 403) return { errorClass: "permanent", kind: "unauthorized" };
     return isPermanentStatus(status) ? { errorClass: "permanent", kind: "http-error" } : TRANSIENT;
   }
-  if (failure instanceof GitDataError) return TRANSIENT;
   const message = failureMessage(failure);
   if (/address.?unreachable|connection.?refused|err_failed|err_name_not_resolved/i.test(message)) {
     return { errorClass: "permanent", kind: "network" };
   }
-  const status = /\b[1-5]\d\d\b/.exec(message);
-  if (status && isPermanentStatus(Number(status[0]))) return { errorClass: "permanent", kind: "http-error" };
   return TRANSIENT;
 }
 

@@ -96,7 +96,7 @@ function FileDetails(props: ReleaseAssetEditorRowProps & { problems: AssetProble
       </div>
       <ChipListInput
         label="Platforms"
-        recommended
+        recommendation="Select every platform this file supports."
         values={asset.platforms}
         onChange={(platforms) => onChange({ platforms })}
         suggestions={RELEASE_PLATFORMS}

@@ -15,7 +15,7 @@ export function ChipListInput({
   placeholder,
   disabled = false,
   autoFocus = false,
-  recommended = false,
+  recommendation,
   required = false,
   problem,
 }: {
@@ -26,14 +26,15 @@ export function ChipListInput({
   placeholder?: string;
   disabled?: boolean;
   autoFocus?: boolean;
-  recommended?: boolean;
+  /** What to put in, for a list that people should not leave empty. */
+  recommendation?: string;
   required?: boolean;
   problem?: string | undefined;
 }) {
   const id = useId();
   const [draft, setDraft] = useState("");
   const field = useRef<HTMLInputElement>(null);
-  const note = problem ?? (recommended ? "Select every platform this file supports." : undefined);
+  const note = problem ?? recommendation;
 
   const add = () => {
     const value = draft.trim();
@@ -56,7 +57,7 @@ export function ChipListInput({
       }}
       className={mergeClassNames(
         "space-y-1.5",
-        recommended && "rounded-md border border-accent/40 bg-accent-soft/40 p-3",
+        recommendation && "rounded-md border border-accent/40 bg-accent-soft/40 p-3",
       )}
     >
       <div className="flex items-center gap-2">
@@ -64,7 +65,7 @@ export function ChipListInput({
           {label}
           {required && <span className="text-danger"> *</span>}
         </Label>
-        {recommended && <Badge>Recommended</Badge>}
+        {recommendation && <Badge>Recommended</Badge>}
       </div>
       {values.length > 0 && (
         <ul className="flex flex-wrap gap-1.5">
