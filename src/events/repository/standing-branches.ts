@@ -3,7 +3,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { isMaintainerRole } from "@/events/authority/role-record";
 import { getGraspCloneUrlHost } from "@/lib/grasp-clone-url";
 import { groupBy } from "@/lib/group-by";
-import { isNewerEvent, newestEventOf } from "@/lib/newest-first";
+import { isDatedAhead, isNewerEvent, newestEventOf } from "@/lib/newest-first";
 import { branchName, type RefName, tagName } from "@/lib/ref-name";
 import { unique } from "@/lib/sets";
 import { getStateRefs, type PlacedRef } from "./state-event";
@@ -107,7 +107,7 @@ const CLOCKS_APART_SECONDS = 15 * 60;
 
 /** Whether somebody may have signed branches since who doesn't maintain the repository any more. */
 export function maySomebodyGoneHaveSignedSince(repo: SignersOf, latest: NostrEvent | undefined): boolean {
-  if (!latest) return true;
+  if (!latest || isDatedAhead(latest)) return true; // nobody knows when it was signed
   const since = latest.created_at - CLOCKS_APART_SECONDS;
   if ([...repo.deletedAnnouncementTimestamps.values()].some((time) => time >= since)) return true;
   const answered = new Set(repo.discoveredAnnouncements.map(({ pubkey }) => pubkey));
