@@ -3,6 +3,7 @@ import "fake-indexeddb/auto";
 import { BehaviorSubject, merge, of } from "rxjs";
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import type * as LocalEventCache from "@/device/local-event-cache";
+import { addEventsToLocalCache } from "@/device/local-event-cache";
 import { relayCurationModeSetting } from "@/device/settings";
 import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { hurryTimers } from "@/lib/test-clock";
@@ -186,4 +187,15 @@ it("takes no relay to have told the items before it was asked for them, however 
   await expect.poll(() => askedWhenTold.length).toBeGreaterThan(0);
   device.delay = 0;
   expect(askedWhenTold[0]).toBe(true);
+});
+
+it("takes out a comment of an earlier visit that its author has deleted since", async () => {
+  hurryTimers();
+  const item = issue(garden);
+  const comment = ben.sign({ kind: 1111, tags: [["E", item.id]] });
+  await addEventsToLocalCache([item, comment]);
+  const { url } = await startRelay(item, ben.sign({ kind: 5, tags: [["e", comment.id]] }));
+  const { seen } = open(new BehaviorSubject([garden]), url);
+  await expect.poll(() => seen).toContain(comment.id);
+  await expect.poll(() => eventStore.hasEvent(comment.id)).toBe(false);
 });

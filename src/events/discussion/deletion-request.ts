@@ -1,9 +1,15 @@
 import type { EventFactory } from "applesauce-core/factories";
 import { createReplaceableAddress, type NostrEvent } from "applesauce-core/helpers/event";
+import type { Filter } from "applesauce-core/helpers/filter";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { newTemplate } from "@/events/event-template";
 import { tagValue } from "@/events/tag-values";
 import { isDatedAhead, unixNow } from "@/lib/newest-first";
+
+/** Asks for the deletions of these events, whoever wrote them. */
+export function deletionsOf(ids: readonly string[]): Filter[] {
+  return ids.length > 0 ? [{ "#e": [...ids], kinds: [DELETION_KIND] }] : [];
+}
 
 /** Relays keep what is newer than its deletion, and the event may come from a device whose clock runs ahead. */
 function deletionOf(

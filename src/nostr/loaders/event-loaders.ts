@@ -1,9 +1,11 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { Filter } from "applesauce-core/helpers/filter";
 import { createAddressLoader, type LoadableAddressPointer } from "applesauce-loaders/loaders/address-loader";
 import { createEventLoader, type LoadableEventPointer } from "applesauce-loaders/loaders/event-loader";
 import { concat, defer, EMPTY, ignoreElements, merge, type Observable, switchMap, tap } from "rxjs";
 import { extraRelaysSetting } from "@/device/settings";
-import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { deletionsOf } from "@/events/discussion/deletion-request";
+import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { without } from "@/lib/sets";
 import { eventStore } from "../event-store";
@@ -15,9 +17,20 @@ import { splitNamedRelays, visitRelays } from "./named-relays";
 // Look-ups of single events, gathered for a moment and sent together. What they find goes into the event store.
 
 const eventFromCache = createEventLoader(nobody, cacheOptions);
-const eventFromRelays = createEventLoader(requestEvents, { eventStore, extraRelays: extraRelaysSetting });
-const eventFromNamedRelays = createEventLoader(requestEvents, { eventStore });
+const eventFromRelays = createEventLoader(requestOrDeletions, {
+  eventStore,
+  extraRelays: extraRelaysSetting,
+});
+const eventFromNamedRelays = createEventLoader(requestOrDeletions, { eventStore });
 const addressFromNamedRelays = createAddressLoader(requestEvents, { eventStore });
+
+/** Relays that have deleted an event can still say so: then nobody is told any more of what was said about it. */
+function requestOrDeletions(relays: string[], filters: Filter[]): Observable<NostrEvent> {
+  const deletions = deletionsOf(filters.flatMap(({ ids = [] }) => ids));
+  return requestEvents(relays, [...filters, ...deletions]).pipe(
+    tap((event) => event.kind === DELETION_KIND && eventStore.add(event)),
+  );
+}
 
 type LoadableEvent = MissingEvent & Pick<LoadableEventPointer, "cache">;
 

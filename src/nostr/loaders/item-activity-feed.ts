@@ -19,8 +19,9 @@ import {
 import { localCacheRequest } from "@/device/local-event-cache";
 import { isPrivateCoordinate } from "@/device/private-repository-registry";
 import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
+import { deletionsOf } from "@/events/discussion/deletion-request";
 import { DELETION_KIND } from "@/events/event-kinds";
-import { kindsWithLists } from "@/events/items/item-events";
+import { itemsOf, kindsWithLists } from "@/events/items/item-events";
 import { gather } from "@/lib/gather";
 import { handBackThread } from "@/lib/hand-back-thread";
 import { eventStore } from "../event-store";
@@ -38,7 +39,6 @@ const DELETIONS_GATHERED_MS = 2000;
 
 const essentialsOf = (ids: string[]): Filter[] => [{ "#e": ids, kinds: kindsWithLists("e") }];
 const commentsOf = (ids: string[]): Filter[] => [{ "#E": ids, kinds: kindsWithLists("E") }];
-const deletionsOf = (ids: string[]): Filter[] => [{ "#e": ids, kinds: [DELETION_KIND] }];
 
 const intoStore = mergeMap((event: NostrEvent) => {
   const held = eventStore.add(event);
@@ -76,6 +76,8 @@ export class ItemActivityFeed {
   #items$ = new Subject<string>();
   /** On which relays to look for an item, once the device's copies are in; after that an item has none here. */
   #waiting = new Map<string, Set<string> | undefined>();
+  /** What the device holds about each item. Relays that have deleted it send only the deletion, and that names no item. */
+  #held = new Map<string, NostrEvent[]>();
 
   /** Has to be followed before anything is loaded. */
   readonly events$: Observable<NostrEvent>;
@@ -85,7 +87,7 @@ export class ItemActivityFeed {
       gather(ITEMS_GATHERED_MS, READ_AT_ONCE),
       concatMap((ids) =>
         concat(
-          readDevice([...essentialsOf(ids), ...commentsOf(ids)]),
+          readDevice([...essentialsOf(ids), ...commentsOf(ids)]).pipe(tap(this.#noteHeld)),
           defer(() => {
             for (const id of ids) this.#askRelays(id);
             markItemsRead(ids.filter(wasOnDevice));
@@ -107,14 +109,26 @@ export class ItemActivityFeed {
       return;
     }
     const waiting = this.#waiting.get(itemId);
-    for (const relay of relays) waiting ? waiting.add(relay) : this.#activityOn(relay).load(itemId);
+    for (const relay of relays) waiting ? waiting.add(relay) : this.#loadOn(relay, itemId);
   }
+
+  #noteHeld = (event: NostrEvent): void => {
+    for (const id of itemsOf(event)) {
+      const held = this.#held.get(id);
+      if (held) held.push(event);
+      else this.#held.set(id, [event]);
+    }
+  };
 
   /** What the device holds already needs no second check of its signature when the relays send it too. */
   #askRelays(itemId: string): void {
     const relays = this.#waiting.get(itemId) ?? [];
     this.#waiting.set(itemId, undefined);
-    for (const relay of relays) this.#activityOn(relay).load(itemId);
+    for (const relay of relays) this.#loadOn(relay, itemId);
+  }
+
+  #loadOn(relay: string, itemId: string): void {
+    this.#activityOn(relay).load(itemId, this.#held.get(itemId) ?? []);
   }
 
   #activityOn(relay: string): RelayActivity {
@@ -158,10 +172,11 @@ class RelayActivity {
     this.events$ = merge(deletionsFound, ofItems);
   }
 
-  load(itemId: string): void {
+  load(itemId: string, held: readonly NostrEvent[]): void {
     if (this.#asked.has(itemId)) return;
     this.#asked.add(itemId);
     this.#items$.next(itemId);
+    for (const event of held) this.#lookForDeletion(event);
   }
 
   #lookForDeletion = (event: NostrEvent): void => {

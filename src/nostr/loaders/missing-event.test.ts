@@ -4,7 +4,7 @@ import { clearPrivateRegistry, markEventPrivate } from "@/device/private-reposit
 import { extraRelaysSetting } from "@/device/settings";
 import { repoCoordinate } from "@/events/coordinates";
 import { person } from "../../../world/people";
-import { eventStore } from "../event-store";
+import { deletionTombstones, eventStore } from "../event-store";
 import { startRelay, type TestRelay } from "../test-relays";
 import { eventLoader } from "./event-loaders";
 import { missingEvent } from "./missing-event";
@@ -43,6 +43,14 @@ it("finds an issue that a status is about, on its author's relays or on those of
     eventLoader(missingEvent(id, closings.slice(i, i + 1))).subscribe();
   const areFound = () => [theirs, ofRepository].every(({ id }) => eventStore.hasEvent(id));
   await expect.poll(areFound, { timeout: 12_000 }).toBe(true);
+}, 15_000);
+
+it("learns where an issue was that its author has deleted it", async () => {
+  const deleted = issueBy(ben, "Never mind");
+  const home = await startRelay(ben.sign({ kind: 5, tags: [["e", deleted.id]] }));
+  common.relay.publish(ben.sign({ kind: 10002, tags: [["r", home.url]] }));
+  eventLoader(missingEvent(deleted.id, [about(deleted.id, ["p", ben.pubkey])])).subscribe();
+  await expect.poll(() => deletionTombstones.check(deleted), { timeout: 12_000 }).toBe(true);
 }, 15_000);
 
 it("asks nobody for what a private status is about while no private relay is known", async () => {

@@ -15,6 +15,7 @@ import {
   takeUntil,
   timer,
 } from "rxjs";
+import { deletionsOf } from "@/events/discussion/deletion-request";
 import { unique } from "@/lib/sets";
 import { eventStore } from "../event-store";
 import { ClientRelayPool, relayPool } from "../relay-pool";
@@ -86,7 +87,7 @@ function ask(relay: string, pointers: readonly Pointer[]): Observable<NostrEvent
   const addresses = pointers.flatMap((pointer) => (isEventPointer(pointer) ? [] : pointer));
   const missing = ids.filter((id) => !eventStore.hasEvent(id)); // another relay may have sent it meanwhile
   const filters = [
-    ...(missing.length > 0 ? [{ ids: missing }] : []),
+    ...(missing.length > 0 ? [{ ids: missing }, ...deletionsOf(missing)] : []),
     ...createFiltersFromAddressPointers(addresses),
   ];
   if (filters.length === 0) return EMPTY;

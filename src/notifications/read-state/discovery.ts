@@ -26,6 +26,7 @@ import { tagValue } from "@/events/tag-values";
 import type { Dated } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
+import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
 import { missingEvent } from "@/nostr/loaders/missing-event";
 import { createTagValueLoader } from "@/nostr/loaders/tag-value-loader";
 import { relayPool } from "@/nostr/relay-pool";
@@ -138,12 +139,16 @@ const deletionLoader = createTagValueLoader(relayPool, "e", {
   bufferTime: 2000,
 });
 
-/** Whoever takes back what they said tells those to whom they said it: nobody is to be called for that any more. */
+/**
+ * Whoever takes back what they said tells those to whom they said it: nobody is to be called for that any more. What the
+ * person deleted with another device lies where they write.
+ */
 export function loadDeletions(
+  pubkey: string,
   inbox$: Observable<Notifications | undefined>,
   { inboxes$ }: NotificationPlaces,
 ): Observable<unknown> {
-  return inbox$.pipe(
+  const wanted$ = inbox$.pipe(
     mergeMap((inbox) =>
       (inbox?.items ?? []).flatMap((item) => {
         const unread = unreadVisibleEventIds(item);
@@ -153,9 +158,15 @@ export function loadDeletions(
         return ids.map((value) => ({ value, ...(isPrivate && { relays }) }));
       }),
     ),
-    distinct(({ value }) => value),
-    withLatestFrom(inboxes$),
-    mergeMap(([wanted, relays]) => deletionLoader({ relays, ...wanted })),
+  );
+  return combineLatest([inboxes$, watchOutboxRelays(eventStore, pubkey)]).pipe(
+    debounceTime(PLACES_SETTLE_MS),
+    switchMap(([inboxes, outboxes = []]) =>
+      wanted$.pipe(
+        distinct(({ value }) => value),
+        mergeMap((wanted) => deletionLoader({ relays: [...inboxes, ...outboxes], ...wanted })),
+      ),
+    ),
   );
 }
 

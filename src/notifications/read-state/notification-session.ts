@@ -136,7 +136,7 @@ function startSession(pubkey: string): NotificationSession {
       .model(NotificationsModel, pubkey, readState$, repoCoords$, unconfirmedZapIds$, deletionEvidenceStream)
       .subscribe((inbox) => inbox$.next(inbox)),
   );
-  running.add(loadDeletions(inbox$, places).subscribe());
+  running.add(loadDeletions(pubkey, inbox$, places).subscribe());
   running.add(places.repositories$.subscribe((coordinates) => repoCoords$.next(coordinates)));
   running.add(watchUnconfirmedZaps(pubkey, places).subscribe((ids) => unconfirmedZapIds$.next(ids)));
   running.add(
