@@ -12,11 +12,12 @@ import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { toast } from "@/ui/feedback/toast-store";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
 import type { UnmovedBranch } from "../merge/merge-attempts";
-import { canPushToAllServers } from "../merge-analysis/mergeability";
+import { canPushToAllServers, type Mergeability } from "../merge-analysis/mergeability";
 import { useMergeAnalysis } from "../merge-analysis/use-merge-analysis";
 import { useMergePrefetch } from "../merge-analysis/use-merge-prefetch";
 import type { PrItem } from "../model/pull-request-model";
 import type { MergeBase } from "../model/use-merge-base";
+import { usePushOrder } from "../model/use-push-order";
 import type { TargetBranchInfo } from "../model/use-target-branch";
 import { ApplyToTipButton, BlockedMergeButton, MarkMergedButton, MergeButton } from "./merge-buttons";
 import {
@@ -26,6 +27,7 @@ import {
   FailureBox,
   IncludedPrsNotice,
   KeptRefsNotice,
+  LeftOutNotice,
   LocalMergeBox,
   LostCommitNotice,
   MergeBaseNotice,
@@ -82,7 +84,10 @@ export function BrowserMergePanel({
   const { run } = mergeRun;
   const isIdle = run.step === "idle";
   const analysis = useMergeAnalysis(pr, patches, target.targetBranchHead, mergeBase, !isIdle);
-  const { mergeability, recheck, isBaseGuessed, detection, mergedBy } = analysis;
+  const { recheck, isBaseGuessed, detection, mergedBy } = analysis;
+  const order = usePushOrder(pr);
+  const mergeability: Mergeability = order ? analysis.mergeability : { status: "loading" };
+  const leftOut = order?.leftOut ?? [];
   const detected = isIdle ? mergedBy : undefined;
   const canPush = canPushToAllServers(repo);
   const fetchBranchObjects = useMergePrefetch(
@@ -113,7 +118,7 @@ export function BrowserMergePanel({
   const refsToKeep = useRefsToKeep();
   const movesBranch = controls.includes("merge") || controls.includes("apply-to-tip");
 
-  const unseen = { signsOthers: unsigned !== undefined, isNewVersion, includedPrs };
+  const unseen = { signsOthers: unsigned !== undefined, isNewVersion, includedPrs, leftOut };
 
   const copy = useCopyWithRecovery();
   const localCommand = `tavrel merge ${pr.id.slice(0, 8)} && git push`;
@@ -215,6 +220,7 @@ export function BrowserMergePanel({
       {isIdle && !detected && !openStackParent && includedPrs.length > 0 && (
         <IncludedPrsNotice included={includedPrs} />
       )}
+      {movesBranch && leftOut.map((push) => <LeftOutNotice key={push.pubkey} push={push} />)}
       {isIdle && !detected && mismatch && openStackParent !== undefined && includedPrs.length === 0 && (
         <MergeBaseNotice
           mismatch={mismatch}

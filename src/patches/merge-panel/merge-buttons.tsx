@@ -14,7 +14,8 @@ import {
 import { Button } from "@/ui/controls/button";
 import type { FoundMergeCommit } from "../merge/find-merge-commit";
 import type { IncludedPullRequest } from "../model/pull-requests-below";
-import { IncludedPrsText, MergeCommitLine } from "./merge-notices";
+import type { LeftOutPush } from "../model/push-order";
+import { IncludedPrsText, LeftOutText, MergeCommitLine } from "./merge-notices";
 import { Code, countCommits, type MergedKind } from "./merge-status";
 
 interface MergeButtonProps {
@@ -31,6 +32,8 @@ interface UnseenCommits {
   isNewVersion: boolean;
   /** Other pull requests whose commits come along. */
   includedPrs: readonly IncludedPullRequest[];
+  /** Pushes that don't come along. */
+  leftOut: readonly LeftOutPush[];
 }
 
 interface MoveButtonProps extends MergeButtonProps {
@@ -41,6 +44,7 @@ function UnseenWarnings({
   signsOthers,
   isNewVersion,
   includedPrs,
+  leftOut,
   branch,
 }: UnseenCommits & { branch: string }) {
   return (
@@ -55,6 +59,11 @@ function UnseenWarnings({
           <IncludedPrsText included={includedPrs} />
         </p>
       )}
+      {leftOut.map((push) => (
+        <p key={push.pubkey} className="text-warning">
+          <LeftOutText push={push} />
+        </p>
+      ))}
       {signsOthers && (
         <p className="text-warning">
           This also signs commits on <Code>{branch}</Code> that no maintainer has signed yet.

@@ -6,6 +6,9 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import type { PlacedRef } from "@/events/repository/state-event";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
 import { shortCommitId } from "@/git/objects/commit-ids";
+import { commitTitle } from "@/git/objects/commit-text";
+import { UserName } from "@/identity/people/user-link";
+import { unique } from "@/lib/sets";
 import { cloneUrlLabel, describeNonGraspServer } from "@/links/clone-url-text";
 import { commitsUrl, comparePath } from "@/links/code-path";
 import type { RelayAnswer } from "@/nostr/outbox/publish-to-each-relay";
@@ -13,11 +16,12 @@ import { KeptRefsText } from "@/repo/kept-refs-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { RetryButton } from "@/ui/feedback/retry-controls";
-import { nameText } from "@/ui/name";
+import { Names, nameText } from "@/ui/name";
 import type { FoundMergeCommit, MergeCommitSearch } from "../merge/find-merge-commit";
 import { MERGE_SCAN_LOOKBACK_STEP } from "../merge/find-merge-commit";
 import type { MergeBaseMismatch } from "../merge-analysis/mergeability";
 import type { IncludedPullRequest } from "../model/pull-requests-below";
+import type { LeftOutPush } from "../model/push-order";
 import { Code, type MergedKind } from "./merge-status";
 import type { StatePublication } from "./state-relay-check";
 
@@ -124,6 +128,34 @@ export function IncludedPrsText({ included }: { included: readonly IncludedPullR
         </Fragment>
       ))}
       .
+    </>
+  );
+}
+
+/** Clocks may be wrong: what somebody else pushed may be the later one. */
+export function LeftOutNotice({ push }: { push: LeftOutPush }) {
+  return (
+    <Notice look="warning">
+      <p>
+        <LeftOutText push={push} />
+      </p>
+    </Notice>
+  );
+}
+
+export function LeftOutText({ push: { pubkey, commits } }: { push: LeftOutPush }) {
+  const who = <UserName pubkey={pubkey} noHoverCard />;
+  return (
+    <>
+      {commits ? (
+        <>
+          The newest version lacks commits that {who} pushed shortly before it, or has them in another form:{" "}
+          <Names>{unique(commits.map(({ message }) => commitTitle(message)))}</Names>.
+        </>
+      ) : (
+        <>What {who} pushed shortly before the newest version can't be read, and may not be in it.</>
+      )}{" "}
+      If anything is missing, have it pushed again on top of the newest version.
     </>
   );
 }

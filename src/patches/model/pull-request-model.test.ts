@@ -11,13 +11,13 @@ import { type PrItem, prItemModel } from "./pull-request-model";
 const docs = repositoryOf(A, announcement(A, "maintainers B"), announcement(B, "maintainers A"));
 const NOW = 2000;
 
-function read(root: NostrEvent, others: NostrEvent[] = [], repository = docs): PrItem {
+function read(root: NostrEvent, others: NostrEvent[] = [], repository = docs, lastPush?: NostrEvent): PrItem {
   const store = new EventStore();
   store.verifyEvent = () => true;
   for (const event of [...others, root]) store.add(event);
   let item: PrItem | undefined;
   store
-    .model(prItemModel, root.id, repository)
+    .model(prItemModel, root.id, repository, lastPush?.id)
     .subscribe((value) => {
       item = value;
     })
@@ -64,6 +64,7 @@ it("follows a pull request through the updates of those who may push to it", () 
     explicitMergeBase: "newer base",
     cloneUrls: ["https://a.example", "https://b.example"],
   });
+  expect(read(pr, [mended, moved], docs, moved).tip.commitId).toBe("two");
   const withoutCommit = update(C, NOW + 30, ["merge-base", "newest base"]);
   expect(read(pr, [moved, mended, withoutCommit]).tip).toMatchObject({
     commitId: "three",

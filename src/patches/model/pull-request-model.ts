@@ -89,15 +89,22 @@ interface Versions {
 /** Those who send a series by hand do so within a minute. */
 const SENT_IN_ONE_GO_SECONDS = 60;
 
-/** A patch or pull request and all that was said about it; undefined while the event store holds none of that id. */
-export function prItemModel(rootId: string, open: RepositoryView): Model<PrItem | undefined> {
+/**
+ * A patch or pull request and all that was said about it; undefined while the event store holds none of that id. The last
+ * push is given where it isn't the one that is dated last.
+ */
+export function prItemModel(
+  rootId: string,
+  open: RepositoryView,
+  lastPushId?: string,
+): Model<PrItem | undefined> {
   return watchItem(rootId, PATCH_PR_KINDS, open, (root, related, repository): PrItem => {
     const judge = judgeOfCode(repository);
     const events = related(rootId);
     const isPatch = isPatchEvent(root);
     const { revisions, tip } = isPatch
       ? patchVersions(root, (id) => related(id).patches, judge)
-      : prVersions(root, events.prUpdateEvents, judge);
+      : prVersions(root, events.prUpdateEvents, judge, lastPushId);
     const versionIds = revisions.flatMap(({ events }) => events.map(({ id }) => id));
     const toVersions = unique([...versionIds, ...patchIdsOf({ revisions })]).flatMap(
       (id) => related(id).comments,
@@ -116,7 +123,8 @@ export function prItemModel(rootId: string, open: RepositoryView): Model<PrItem 
     };
   });
 }
-prItemModel.getKey = (rootId: string, open: RepositoryView): string => `${rootId} ${judgingKey(open)}`;
+prItemModel.getKey = (rootId: string, open: RepositoryView, lastPushId = ""): string =>
+  `${rootId} ${judgingKey(open)} ${lastPushId}`;
 
 function patchVersions(
   root: NostrEvent,
@@ -152,8 +160,15 @@ function tipOf(code: ProposedCode | undefined): PrTip {
   return { commitId: tipCommitId, explicitMergeBase: mergeBase, cloneUrls };
 }
 
-function prVersions(root: NostrEvent, updates: readonly NostrEvent[], judge: Judge): Versions {
-  const versions = pullRequestVersions(root, updates, judge);
+function prVersions(
+  root: NostrEvent,
+  updates: readonly NostrEvent[],
+  judge: Judge,
+  lastPushId: string | undefined,
+): Versions {
+  const versions = pullRequestVersions(root, updates, judge).sort(
+    (a, b) => Number(a.id === lastPushId) - Number(b.id === lastPushId),
+  );
   const [, ...later] = versions;
   const revisions = later.map((update, i) => prUpdateRevision(update, i < later.length - 1));
   return { revisions, tip: tipOf(newestCode(versions)) };

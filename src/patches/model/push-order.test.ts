@@ -1,0 +1,34 @@
+import { expect, test } from "vitest";
+import { PR_UPDATE_KIND } from "@/events/event-kinds";
+import { sampleEvent } from "@/events/sample-event";
+import { sampleId, samplePool } from "@/git/pool/sample-pool";
+import type { PrUpdateRevision } from "./pull-request-model";
+import { findPushesInDoubt, findPushOrder } from "./push-order";
+
+const [author, maintainer] = ["a".repeat(64), "b".repeat(64)];
+const DAY = 86_400;
+
+// Each commit is made a second after the one before.
+const pool = samplePool("start", "first: start", "mended: first", "next: mended", "other: first");
+
+const push = (pubkey: string, tip: string, created_at: number): PrUpdateRevision => {
+  const updateEvent = sampleEvent({ kind: PR_UPDATE_KIND, pubkey, created_at });
+  const code = { tipCommitId: sampleId(tip), mergeBase: undefined, cloneUrls: [], superseded: false };
+  return { type: "pr-update", createdAt: created_at, pubkey, events: [updateEvent], updateEvent, ...code };
+};
+
+test.each([
+  ["what stands on a commit of a fast clock is the last one", "next", 1, "mended", 4, "next is last"],
+  ["what a maintainer took out stays out, and is named", "next", 3, "mended", 4, "lacks next"],
+  ["what went another way is named", "other", 4, "mended", 5, "lacks other"],
+  ["what can't be read is named", "lost", 4, "mended", 5, "lacks something"],
+  ["what is contained isn't", "first", 1, "mended", 4, "whole"],
+  ["what was replaced days later isn't", "other", 4, "mended", 5 + DAY, "whole"],
+])("%s", async (_, authorsTip, authorsTime, tip, time, expected) => {
+  const [first, second] = [push(author, authorsTip, authorsTime), push(maintainer, tip, time)];
+  const doubt = findPushesInDoubt({ revisions: [first, second] });
+  const order = doubt && (await findPushOrder(pool, doubt, [], new AbortController().signal));
+  const lacks = order?.leftOut.map(({ commits }) => commits?.map(({ message }) => message) ?? "something");
+  const last = order?.lastId === first.updateEvent.id ? `${authorsTip} is last` : undefined;
+  expect(last ?? (lacks?.length ? `lacks ${lacks}` : "whole")).toBe(expected);
+});

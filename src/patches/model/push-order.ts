@@ -1,0 +1,84 @@
+import type { GitCommit } from "@/git/objects/commit-objects";
+import { commitTimestamp } from "@/git/objects/commit-text";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { comparedCommit, compareHistories } from "@/git/pool/history-queries";
+import { compareEventsByTime, isDatedBeyondError, latestEventByPubkey } from "@/lib/newest-first";
+import type { PrItem } from "./pull-request-model";
+
+// Pushes are ordered by what the clocks of their authors showed. One that runs ahead dates its owner's push after what
+// somebody else pushes later, which would be lost.
+
+export interface DatedPush {
+  readonly id: string;
+  readonly pubkey: string;
+  readonly created_at: number;
+  readonly tip: string;
+}
+
+/** What may have been pushed after what is dated last. */
+export interface PushesInDoubt {
+  readonly newest: DatedPush;
+  /** The last ones of other people. */
+  readonly earlier: readonly DatedPush[];
+}
+
+/** Undefined when there are none, as nearly always. */
+export function findPushesInDoubt({ revisions }: Pick<PrItem, "revisions">): PushesInDoubt | undefined {
+  const pushes = revisions
+    .flatMap((revision): DatedPush[] => {
+      if (revision.type !== "pr-update" || !revision.tipCommitId) return [];
+      const { id, pubkey, created_at } = revision.updateEvent;
+      return [{ id, pubkey, created_at, tip: revision.tipCommitId }];
+    })
+    .sort(compareEventsByTime);
+  const newest = pushes.at(-1);
+  if (!newest) return undefined;
+  const earlier = [...latestEventByPubkey(pushes).values()].filter(
+    (push) =>
+      push.pubkey !== newest.pubkey &&
+      push.tip !== newest.tip &&
+      !isDatedBeyondError(newest, push.created_at),
+  );
+  return earlier.length > 0 ? { newest, earlier } : undefined;
+}
+
+export interface LeftOutPush {
+  readonly pubkey: string;
+  /** Newest first; undefined when they can't be read. */
+  readonly commits: readonly GitCommit[] | undefined;
+}
+
+export interface PushOrder {
+  /** The push that is the last one, though it isn't dated so. */
+  readonly lastId?: string;
+  /** What the last one lacks. */
+  readonly leftOut: readonly LeftOutPush[];
+}
+
+/**
+ * What stands on a commit that is dated after it was pushed by a clock behind the other one: it came later. Where the
+ * dates leave that open, somebody may as well have taken commits out.
+ */
+export async function findPushOrder(
+  pool: Pick<GitServerPool, "getCommitHistory" | "isWholeHistory">,
+  { newest, earlier }: PushesInDoubt,
+  cloneUrls: readonly string[],
+  signal: AbortSignal,
+): Promise<PushOrder> {
+  const sideOf = ({ tip }: DatedPush) => comparedCommit(pool, tip, signal, cloneUrls);
+  const leftOut: LeftOutPush[] = [];
+  for (const push of earlier) {
+    const { pubkey, created_at } = push;
+    const found = await compareHistories(sideOf(newest), sideOf(push), { signal });
+    if (typeof found === "string") {
+      leftOut.push({ pubkey, commits: undefined });
+      continue;
+    }
+    const { mergeBases, baseCommit, headOnlyCommits: commits } = found;
+    const isOnNewest = mergeBases[0] === newest.tip;
+    if (isOnNewest && (commitTimestamp(baseCommit) ?? 0) > created_at)
+      return { lastId: push.id, leftOut: [] };
+    if (commits.length > 0) leftOut.push({ pubkey, commits });
+  }
+  return { leftOut };
+}
