@@ -360,6 +360,13 @@ export const journeys: Journeys = {
     });
     await page.goBack();
     await eventually(async () => assert.equal(await page.evaluate(() => window.scrollY), place));
+
+    // What opens next in this window begins at its top.
+    await page.goto(hedgerow);
+    const isLong = (place: number) => document.documentElement.scrollHeight > place + window.innerHeight;
+    await page.waitForFunction(isLong, place);
+    await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))));
+    assert.equal(await page.evaluate(() => window.scrollY), 0);
   },
 
   "a stranger's endless name, title, labels and text take a few lines, until somebody asks for more": async ({

@@ -4,13 +4,13 @@ const LONGEST_WAIT_MS = 10_000;
 const PLACES_KEY = "left-at";
 
 /** How far down people were on each page of this window's history. */
-const places = new Map<number, number>();
+const places = new Map<string, number>();
 /** Where somebody is being led back to. Until they are there, the page scrolls on its own account. */
 let awaited: number | undefined;
 let isOver = new AbortController();
 
-/** Tells the entries of the history apart; the router numbers them. */
-const historyEntry = (): number => window.history.state?.idx ?? 0;
+/** Tells the entries of the history apart. The router names all but the first of each document. */
+const historyEntry = (): string => String(window.history.state?.key);
 
 /** Browsers forget what the history is told while a page goes. */
 function keepPlaces(): void {
@@ -23,21 +23,24 @@ function readKeptPlaces(): void {
   try {
     const kept: unknown = JSON.parse(sessionStorage.getItem(PLACES_KEY) ?? "[]");
     if (!Array.isArray(kept)) return;
-    for (const [entry, place] of kept) places.set(Number(entry), Number(place));
+    for (const [entry, place] of kept) places.set(String(entry), Number(place));
   } catch {}
+}
+
+/** To be called on each new page as well: who never scrolls there was at its top. */
+export function notePlace(): void {
+  if (awaited === undefined) places.set(historyEntry(), Math.round(window.scrollY));
 }
 
 /** From now on people find back to where they were. */
 export function rememberPlaces(): void {
   readKeptPlaces();
+  if (!window.history.state) window.history.replaceState({ key: String(Math.random()) }, "");
   const awaitPlace = () => {
     isOver.abort();
     awaited = places.get(historyEntry()) ?? 0;
   };
-  const note = () => {
-    if (awaited === undefined) places.set(historyEntry(), Math.round(window.scrollY));
-  };
-  window.addEventListener("scroll", note, { passive: true });
+  window.addEventListener("scroll", notePlace, { passive: true });
   window.addEventListener("popstate", awaitPlace, { capture: true }); // before the page changes
   window.addEventListener("pagehide", keepPlaces);
   awaitPlace(); // for a reload, or the way back from another site

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react";
 import { NavigationType, useLocation, useNavigationType } from "react-router";
-import { returnToPlace } from "./places-in-history";
+import { notePlace, returnToPlace } from "./places-in-history";
 
 /** What counts as one place: the entries of a folder in the code browser keep the scroll position among themselves. */
 export function scrollKeyForPath(path: string): string {
@@ -23,6 +23,7 @@ export function ScrollToTopOnNavigate(): null {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each step in the history is one more
   useEffect(() => {
     if (isReturn) returnToPlace();
+    else notePlace();
   }, [isReturn, key]);
   return null;
 }
