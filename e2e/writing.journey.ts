@@ -163,6 +163,7 @@ export const journeys: Journeys = {
     await says(page, "Since Monday\n\nAnd a mop");
 
     publish(noor.sign({ kind: 5, tags: [["e", issue.id]] }));
+    await page.getByText("Deleted", { exact: true }).first().waitFor();
     await page.reload();
     await page.getByRole("heading", { name: "Issue was deleted" }).waitFor();
     const begun = page.getByRole("region", { name: "What you had begun to write" });

@@ -4,19 +4,21 @@ import { unique } from "@/lib/sets";
 import { Button } from "@/ui/controls/button";
 import { Textarea } from "@/ui/controls/textarea";
 import { useCopyValue } from "@/ui/copy-field";
-import { draftsAbout } from "./draft-store";
+import { draftKey, draftScopesAbout, readDraftEntry } from "./draft-store";
+import { useTextsTakenAlong } from "./use-draft";
 
 /** For the place of an item that is gone: what its reader had begun to write there, to take it elsewhere. */
 export function BegunTexts({ itemId }: { itemId: string }) {
-  const drafts = draftsAbout(useActivePubkey(), itemId);
-  if (drafts.length === 0) return null;
+  useTextsTakenAlong(itemId);
+  const pubkey = useActivePubkey();
+  const texts = draftScopesAbout(pubkey, itemId).map(
+    (scope) => readDraftEntry(draftKey(pubkey, scope)).draft.body,
+  );
+  if (texts.length === 0) return null;
   return (
-    <section
-      aria-label="What you had begun to write"
-      className="mx-auto w-full max-w-2xl space-y-2 px-4 pb-10"
-    >
+    <section aria-label="What you had begun to write" className="space-y-2">
       <h2 className="font-semibold">What you had begun to write</h2>
-      {unique(drafts.map(({ body }) => body)).map((text) => (
+      {unique(texts).map((text) => (
         <BegunText key={text} text={text} />
       ))}
     </section>

@@ -193,6 +193,7 @@ function joinDrafts(first: DraftRecord, second: DraftRecord): DraftRecord {
     body: joinTexts(first.body, second.body, "\n\n"),
     labels: [...new Set([...first.labels, ...second.labels])],
     uploadedTagGroups: [...first.uploadedTagGroups, ...second.uploadedTagGroups],
+    answered: first.answered,
   };
 }
 
@@ -233,12 +234,14 @@ export function writtenDraftKeys(): ReadonlySet<string> {
   return writtenKeys;
 }
 
-/** All that somebody has begun to write about an item, its lines and its comments. */
-export function draftsAbout(pubkey: string | undefined, itemId: string): DraftRecord[] {
+/** The places where somebody has begun to write about an item, its lines and its comments. */
+export function draftScopesAbout(pubkey: string | undefined, itemId: string): string[] {
   return [...writtenDraftKeys()]
     .filter((key) => key.startsWith(draftKey(pubkey, "")))
-    .map((key) => ({ place: scopeOf(key).split(":")[1], draft: readDraftEntry(key).draft }))
-    .flatMap(({ place, draft }) => (place === itemId || draft.answered?.itemId === itemId ? draft : []));
+    .filter(
+      (key) => scopeOf(key).split(":")[1] === itemId || readDraftEntry(key).draft.answered?.itemId === itemId,
+    )
+    .map(scopeOf);
 }
 
 function storedKeys(): string[] {

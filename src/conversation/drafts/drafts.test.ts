@@ -15,7 +15,9 @@ import {
   readDraftEntry,
   writeDraft,
 } from "./draft-store";
-import { useDraft, useDraftScopes, useHasAnyDraft } from "./use-draft";
+import { useDraft, useDraftScopes, useHasAnyDraft, useTextsTakenAlong } from "./use-draft";
+
+vi.mock("@/identity/accounts/saved-accounts", () => ({ accountsRestored: Promise.resolve() }));
 
 const scope = "comment:1";
 const [ada, ben] = [PrivateKeyAccount.generateNew(), PrivateKeyAccount.generateNew()];
@@ -97,6 +99,8 @@ it.each([
 
 it("a discarded text lies on the device until nobody can want it back", () => {
   const composer = open();
+  const answered = { id: "deleted meanwhile", author: ben.pubkey, itemId: "item" };
+  act(() => composer.current.update("answered", answered));
   write(composer, "One");
   act(() => {
     const { restore, forget } = discardDraft(keyOf(ada));
@@ -105,6 +109,7 @@ it("a discarded text lies on the device until nobody can want it back", () => {
     forget();
   });
   expect([composer.current.draft.body, storedBody(keyOf(ada))]).toEqual(["One", "One"]);
+  expect(composer.current.draft.answered).toEqual(answered);
   const { restore, forget } = discardDraft(keyOf(ada));
   write(composer, "Two");
   act(forget);
@@ -126,6 +131,19 @@ it.each([
   writeDraft(elsewhere, { ...EMPTY_DRAFT, body: moved });
   moveDraft(elsewhere, keyOf(ada));
   expect([storedBody(keyOf(ada)), storedBody(elsewhere)]).toEqual([joined, ""]);
+});
+
+it("whoever signs in takes along what they began on the open page, also where no field shows it now", async () => {
+  const place = inlineDraftKey("item", "item", { filePath: "closed.ts", line: "3" });
+  const answered = { id: "comment", author: ben.pubkey, itemId: "item" };
+  accounts.clearActive();
+  writeDraft(draftKey(undefined, place), { ...EMPTY_DRAFT, body: "On a line" });
+  writeDraft(draftKey(undefined, scope), { ...EMPTY_DRAFT, body: "An answer", answered });
+  writeDraft(draftKey(undefined, "comment:other"), { ...EMPTY_DRAFT, body: "Elsewhere" });
+  await act(async () => void renderHook(() => useTextsTakenAlong("item")));
+  act(() => accounts.setActive(ada));
+  const bodies = [place, scope, "comment:other"].map((each) => storedBody(draftKey(ada.pubkey, each)));
+  expect(bodies).toEqual(["On a line", "An answer", ""]);
 });
 
 it("a page that comes back after its reader went elsewhere doesn't write over what was written meanwhile", () => {

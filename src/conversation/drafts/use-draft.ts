@@ -8,6 +8,7 @@ import {
   clearDraft,
   type DraftRecord,
   draftKey,
+  draftScopesAbout,
   isBlankDraft,
   moveDraft,
   readDraftEntry,
@@ -39,21 +40,27 @@ export interface Draft {
 }
 
 /** What somebody wrote on the open page before they signed in is theirs, wherever they pressed to do so. */
-function takeAlongAtSignIn(scope: string): () => void {
+function takeAlongAtSignIn(findScopes: () => readonly string[]): () => void {
   const signIns = from(accountsRestored).pipe(
     switchMap(() => accounts.active$),
     pairwise(),
   );
   const taking = signIns.subscribe(([before, account]) => {
-    if (!before && account) moveDraft(draftKey(undefined, scope), draftKey(account.pubkey, scope));
+    if (before || !account) return;
+    for (const scope of findScopes()) moveDraft(draftKey(undefined, scope), draftKey(account.pubkey, scope));
   });
   return () => taking.unsubscribe();
+}
+
+/** For the page of an item: some of what was begun there has no field now, since a file or a thread is closed. */
+export function useTextsTakenAlong(itemId: string): void {
+  useEffect(() => takeAlongAtSignIn(() => draftScopesAbout(undefined, itemId)), [itemId]);
 }
 
 /** What the active account is writing in this place. Every change is kept at once. */
 export function useDraft(scope: string): Draft {
   const key = draftKey(useActivePubkey(), scope);
-  useEffect(() => takeAlongAtSignIn(scope), [scope]);
+  useEffect(() => takeAlongAtSignIn(() => [scope]), [scope]);
   const entry = useSyncExternalStore(subscribeDrafts, () => readDraftEntry(key));
   const update: Draft["update"] = useCallback(
     (field, value) => {

@@ -39,22 +39,23 @@ export function MissingItem(props: MissingItemProps) {
   const isHeld = useEventById(itemId) !== undefined;
   const isLate = useIsLate(NOT_FOUND_DELAY_MS);
   if (!isHex64(itemId)) return <ItemOfNumber number={itemId} {...words} />;
+  const begunTexts = isLate && <BegunTexts itemId={itemId} />;
+  if (!isHeld && search && isLate && !search.found)
+    return (
+      <EventNotFoundPanel
+        search={search}
+        eventId={itemId}
+        {...words}
+        {...(searchMore && search.settled && { onSearchMore: searchMore })}
+        searchMoreActive={!searchMore && !isPrivate}
+      >
+        {begunTexts}
+      </EventNotFoundPanel>
+    );
   return (
     <>
-      {isHeld ? (
-        <HeldItem {...words} />
-      ) : search && isLate && !search.found ? (
-        <EventNotFoundPanel
-          search={search}
-          eventId={itemId}
-          {...words}
-          {...(searchMore && search.settled && { onSearchMore: searchMore })}
-          searchMoreActive={!searchMore && !isPrivate}
-        />
-      ) : (
-        <Fetching {...words} />
-      )}
-      {isLate && <BegunTexts itemId={itemId} />}
+      {isHeld ? <HeldItem {...words} /> : <Fetching {...words} />}
+      <div className="mx-auto w-full max-w-2xl px-4 pb-10 empty:hidden">{begunTexts}</div>
     </>
   );
 }

@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
 import { useAnswersToDeleted } from "@/conversation/drafts/answers-to-deleted";
+import { useTextsTakenAlong } from "@/conversation/drafts/use-draft";
 import { roleHistoryKey } from "@/events/authority/role-history";
 import { judgeOf } from "@/events/authority/who-may-change-items";
 import type { RepoCoordinate } from "@/events/coordinates";
@@ -31,6 +32,7 @@ export function useItemPage(item: ItemDetail): ItemPage {
   const { event } = item;
   const { repo, itemRelays } = useRepoContext();
   useAnswersToDeleted(event.id);
+  useTextsTakenAlong(event.id);
   const visitor = useActivePubkey();
   const isForeign = isElsewhere(item, repo);
   useItemEssentials(isForeign && !itemRelays.isPrivate ? event : undefined);

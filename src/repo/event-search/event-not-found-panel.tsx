@@ -25,6 +25,8 @@ interface EventNotFoundPanelProps {
   searchMoreActive?: boolean;
   /** In place of starting the search again. */
   onRetry?: () => void;
+  /** What matters more to people than how each relay answered. */
+  children?: ReactNode;
 }
 
 /** In place of something that no relay gave: why, how each relay answered, and what to do next. */
@@ -41,6 +43,7 @@ export function EventNotFoundPanel(props: EventNotFoundPanelProps) {
   return (
     <div className="mx-auto flex w-full max-w-2xl flex-col gap-4 px-4 py-10 max-md:py-6">
       <Outcome search={search} itemLabel={itemLabel} searchMoreActive={searchMoreActive} />
+      {props.children}
       {onSearchMore && !searchMoreActive && (
         <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
           <Button variant="outline" onClick={onSearchMore}>
