@@ -444,6 +444,28 @@ test("somebody whose clock runs behind accepts at the time of the invitation", (
   expect(repository.change(B, { type: "accept" }, 4900)).toBe("M A 5000 | m B 5000 | maintainers A B");
 });
 
+test.each([
+  [
+    "the lead takes somebody back at once",
+    A,
+    "M A 10 | m B 10 | m C 10 20",
+    { type: "add", targetPubkey: C },
+  ],
+  ["somebody accepts", C, "M A 10 | m B 10 | m C 10 20 40", { type: "accept" }],
+] as const)("branches that somebody signed while away never count: %s", (_, actor, lead, intent) => {
+  const announcements = [
+    announcement(A, lead),
+    announcement(B, "M A 10 | m B 10"),
+    announcement(C, actor === C ? "M A 10 | m C 10 20" : "M A 10 | m C 10"),
+  ];
+  const states = [B, C, A].map((pubkey, age) =>
+    sampleEvent({ kind: 30618, pubkey, created_at: 900 - age, tags: [["d", "docs"]] }),
+  );
+  const situation = { view: repositoryOf(A, ...announcements), announcements, states, deletions: [] };
+  const { fallBack } = preflightMembershipIntent(situation, { actor, intent, now: 5000, graspServers: [] });
+  expect(fallBack).toMatchObject({ state: states[0], older: undefined });
+});
+
 test("an invitation that was taken back before it was answered can be given again", () => {
   const repository = new Announcements([announcement(A, "")]);
   repository.change(A, { type: "add", targetPubkey: B }, 5000);

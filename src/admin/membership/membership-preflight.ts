@@ -212,6 +212,12 @@ function findFallBack(
   const after = [...resolved.confirmedMaintainers, ...(roster?.addPubkeys ?? [])];
   const branches = branchesAfterChange(states, view.confirmedMaintainers, after);
   if (branches.kind === "stay") return undefined;
+  if (branches.kind === "exposed") {
+    // Signed once more by somebody else, the branches stay also when whoever signed them last deletes their copy.
+    const isNeeded = resolved.confirmedMaintainers.includes(branches.to.pubkey);
+    const { state } = branches;
+    return isNeeded && state.pubkey !== actor ? { kind: "fall-back", state, older: undefined } : undefined;
+  }
   if (branches.kind === "replaced")
     return refuseMembershipMutation(
       "unsupported_existing_state",

@@ -5,7 +5,7 @@ import { getGraspCloneUrlHost } from "@/lib/grasp-clone-url";
 import { groupBy } from "@/lib/group-by";
 import { isDatedAhead, isNewerEvent, newestEventOf } from "@/lib/newest-first";
 import { branchName, type RefName, tagName } from "@/lib/ref-name";
-import { unique } from "@/lib/sets";
+import { unique, without } from "@/lib/sets";
 import { getStateRefs, type PlacedRef } from "./state-event";
 
 // A state says where all branches and tags are, and git servers drop what it doesn't name. It counts as long as its
@@ -24,6 +24,8 @@ export interface BranchFallBack {
 type BranchesAfterChange =
   | { readonly kind: "stay" }
   | BranchFallBack
+  /** They stay until whoever signed them last goes: then those count that somebody signed who comes now. */
+  | { readonly kind: "exposed"; readonly state: NostrEvent; readonly to: NostrEvent }
   /** Somebody comes who has signed other ones since. */
   | { readonly kind: "replaced"; readonly state: NostrEvent | undefined; readonly by: NostrEvent };
 
@@ -36,7 +38,12 @@ export function branchesAfterChange(
     newestEventOf(states.filter(({ pubkey }) => maintainers.includes(pubkey)));
   const state = newestOf(maintainersBefore);
   const next = newestOf(maintainersAfter);
-  if (state?.id === next?.id) return { kind: "stay" };
+  if (state?.id === next?.id) {
+    const second = state && newestOf(without(maintainersAfter, [state.pubkey]));
+    return second && !maintainersBefore.includes(second.pubkey)
+      ? { kind: "exposed", state, to: second }
+      : { kind: "stay" };
+  }
   if (next && !(state && isNewerEvent(state, next))) return { kind: "replaced", state, by: next };
   return state ? { kind: "fall-back", state, older: next } : { kind: "stay" };
 }
