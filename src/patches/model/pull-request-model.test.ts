@@ -5,6 +5,7 @@ import { expect, it } from "vitest";
 import { A, announcement, B, C, D, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import { tagValue } from "@/events/tag-values";
+import { unixNow } from "@/lib/newest-first";
 import { type PrItem, prItemModel } from "./pull-request-model";
 
 /** Ada and Ben maintain it, Cleo opens pull requests, and Dan is a stranger. */
@@ -70,6 +71,8 @@ it("follows a pull request through the updates of those who may push to it", () 
     commitId: "three",
     explicitMergeBase: "newest base",
   });
+  const seenOnSlowClock = update(C, unixNow() + 3600, ["c", "four"]);
+  expect(read(pr, [mended, seenOnSlowClock]).tip.commitId).toBe("four");
   const datedAhead = update(C, 4_000_000_000, ["c", "for good"]);
   expect(read(pr, [mended, datedAhead]).tip.commitId).toBe("three");
   expect(item.participants).toEqual([C, B]);
