@@ -107,6 +107,8 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
         <Names>{onlyThere}</Names>. Propose them here as a pull request first, or delete them there.
       </p>
     );
+  if (!takeOver && !fallBack && dropped.length === 0 && !isUnread)
+    return <p>The repository’s branches and tags stay where they are.</p>;
   return (
     <>
       {takeOver && (
@@ -129,7 +131,7 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
       )}
       {isUnread && (
         <p className="text-warning">
-          No git server answers now. Branches that somebody pushed who is gone may be lost.
+          Too few git servers answer now. Branches that somebody pushed who is gone may be lost.
         </p>
       )}
     </>

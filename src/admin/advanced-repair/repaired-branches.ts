@@ -34,7 +34,7 @@ export interface RepairedBranches {
   readonly dropped: readonly { readonly pubkey: string; readonly names: readonly string[] }[];
   /** Of these, what is on no server of the repository. */
   readonly onlyThere: readonly string[];
-  /** No git server tells what somebody gone had pushed. */
+  /** Too few git servers tell what somebody gone had pushed. */
   readonly isUnread: boolean;
 }
 

@@ -132,8 +132,10 @@ export function maySomebodyGoneHaveSignedSince(repo: SignersOf, latest: NostrEve
 
 /** A branch or tag that somebody who is gone had signed. */
 export interface RefToKeep extends PlacedRef {
-  /** The commit that the latest state has for it, and some servers as well: they may lag behind, or be ahead. */
+  /** The commit that the latest state has for it, and some servers as well, or may: they lag behind, or are ahead. */
   readonly instead?: string;
+  /** Only one server says so, and others that could contradict it don't answer. */
+  readonly isUnconfirmed?: boolean;
 }
 
 /**
@@ -151,7 +153,10 @@ export function findRefsToKeep(
   const wasSigned = new Set(earlier.flatMap(getStateRefs).map(keyOf));
   // Nobody has pushed to a new server yet.
   const telling = copies.filter(({ refs }) => refs?.size);
-  const hostCount = unique(telling.map(({ cloneUrl }) => getGraspCloneUrlHost(cloneUrl))).length;
+  const hostsOf = (some: readonly ServedCopy[]) =>
+    unique(some.map(({ cloneUrl }) => getGraspCloneUrlHost(cloneUrl)));
+  const hostCount = hostsOf(telling).length;
+  const isSomeSilent = hostsOf(copies.filter(({ refs }) => refs)).length < hostsOf(copies).length;
   const placed = telling.flatMap(({ cloneUrl, refs }) =>
     Array.from(refs ?? [], ([name, place]) => ({
       ref: { name, ...place },
@@ -170,8 +175,13 @@ export function findRefsToKeep(
     const hosts = unique(group.map(({ host }) => host));
     // On one server, the copy of who has just come may still be what they had before.
     const isPushed = 2 * hosts.length > hostCount && 2 * group.length > telling.length;
-    if (!isPushed && (kept.has(ref.name) || !wasSigned.has(key))) continue;
-    kept.set(ref.name, other && agreeing.has(keyOf(other)) ? { ...ref, instead: other.commitId } : ref);
+    const isProven = wasSigned.has(key);
+    if (!isPushed && (kept.has(ref.name) || !isProven)) continue;
+    kept.set(ref.name, {
+      ...ref,
+      ...(other && (isSomeSilent || agreeing.has(keyOf(other))) && { instead: other.commitId }),
+      ...(isSomeSilent && hosts.length === 1 && !isProven && { isUnconfirmed: true }),
+    });
   }
   return [...kept.values()];
 }

@@ -3,6 +3,7 @@ import { isMaintainerAt } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { findRefsToKeep, maySomebodyGoneHaveSignedSince } from "@/events/repository/standing-branches";
 import type { PlacedRef } from "@/events/repository/state-event";
+import { shortRefName } from "@/lib/ref-name";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import type { GitServerPool } from "../pool/git-server-pool";
 import { MOST_COMMITS_APART } from "../pool/history-queries";
@@ -18,7 +19,8 @@ const OPENING_MS = 15_000;
 
 /**
  * What the next state has to name beside what the latest one says. Servers are only asked where that may be anything.
- * Fails when none of them answers: they would drop what the new state leaves out.
+ * Fails when none of them answers, or a single one tells what nobody else can confirm: they would drop what the new state
+ * leaves out, and must not put anything into it.
  */
 export async function readRefsToKeep(
   repo: RepositoryView,
@@ -46,8 +48,14 @@ async function askForRefsToKeep(
     );
   const copies = graspCloneUrls.map((cloneUrl, place) => ({ cloneUrl, refs: served[place] }));
   const kept: PlacedRef[] = [];
-  for (const { instead, ...ref } of findRefsToKeep(latest, copies, findEarlierStates(repo)))
-    if (instead === undefined || (await isBuiltOn(ref.commitId, instead, pool))) kept.push(ref);
+  for (const { instead, isUnconfirmed, ...ref } of findRefsToKeep(latest, copies, findEarlierStates(repo))) {
+    if (instead !== undefined && !(await isBuiltOn(ref.commitId, instead, pool))) continue;
+    if (isUnconfirmed)
+      throw new Error(
+        `Only one git server answers now. It has ${shortRefName(ref.name)} where no maintainer has signed it: somebody who is gone may have pushed that, or the server is wrong. Nothing was changed. Try again when the other git servers answer, or take those that are gone for good off the list in the settings.`,
+      );
+    kept.push(ref);
+  }
   return kept;
 }
 

@@ -1,0 +1,50 @@
+import { npubEncode } from "nostr-tools/nip19";
+import { expect, test, vi } from "vitest";
+import { A, announcement, B, deletion, repositoryOf } from "@/events/authority/test-announcements";
+import { sampleEvent } from "@/events/sample-event";
+import type { GitServerPool } from "../pool/git-server-pool";
+import { readRefsToKeep } from "./read-refs-to-keep";
+
+type Refs = Record<string, string>;
+const servers = vi.hoisted((): { refs: (Refs | undefined)[] } => ({ refs: [] }));
+vi.mock("./push-ref-update", () => ({
+  readRefsNow: async () =>
+    servers.refs.map(
+      (refs) => refs && new Map(Object.entries(refs).map(([name, commitId]) => [name, { commitId }])),
+    ),
+}));
+
+const signed = { "refs/heads/main": "2", "refs/heads/dev": "2" };
+const latest = sampleEvent({
+  kind: 30618,
+  created_at: 50_000,
+  tags: [["d", "docs"], ...Object.entries(signed)],
+});
+const colleagueGone = deletion(B, 60_000, ["a", `30617:${B}:docs`]);
+const team = repositoryOf(
+  A,
+  announcement(A, "M A 10 | m B 10"),
+  announcement(B, "M A 10 | m B 10"),
+  colleagueGone,
+);
+/** Each commit is built on the one before. */
+const getCommitHistory = async (tip: string) =>
+  Array.from({ length: Number(tip) }, (_, age) => ({ hash: String(Number(tip) - age) }));
+
+const ahead = { ...signed, "refs/heads/dev": "3" };
+const withTag = { ...signed, "refs/tags/v2": "1" };
+test.each<[what: string, refs: (Refs | undefined)[], kept: Refs | "refused"]>([
+  ["two of three servers are ahead, and one sleeps", [ahead, ahead, undefined], { "refs/heads/dev": "3" }],
+  ["one server lags behind, and the other sleeps", [{ ...signed, "refs/heads/dev": "1" }, undefined], {}],
+  ["one server alone tells of a tag, while the other sleeps", [withTag, undefined], "refused"],
+  ["one server alone tells of new commits, while the other sleeps", [ahead, undefined], "refused"],
+])("after a colleague has gone, the next state keeps what they had pushed: %s", async (_, refs, kept) => {
+  servers.refs = refs;
+  const graspCloneUrls = refs.map((_, place) => `https://${place}.example/${npubEncode(A)}/docs.git`);
+  const pool = { getCommitHistory } as unknown as GitServerPool;
+  const found = await readRefsToKeep({ ...team, graspCloneUrls }, latest, pool).then(
+    (all) => Object.fromEntries(all.map(({ name, commitId }) => [name, commitId])),
+    () => "refused",
+  );
+  expect(found).toEqual(kept);
+});
