@@ -3,7 +3,8 @@ import type { RepoCoordinate } from "@/events/coordinates";
 import { DeletionRequestFactory } from "@/events/discussion/deletion-request";
 import { ReactionFactory } from "@/events/discussion/reaction-event";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
-import { tagValue } from "@/events/tag-values";
+import { itemsOf } from "@/events/items/item-events";
+import { tagValue, tagValues } from "@/events/tag-values";
 import type { Action } from "@/identity/accounts/action-runner";
 import { eventStore } from "@/nostr/event-store";
 import { buildPublishGroups, publicationGroups } from "@/nostr/outbox/publish-groups";
@@ -29,9 +30,11 @@ export function deleteEventsAction(
 ): Action {
   return async ({ self, sign, publish }) => {
     for (const event of events) refuseForeign(event, self, "event");
-    const concerned = events.flatMap(({ tags }) =>
-      tags.filter(([name]) => name === "p" || name === "P").map(([, pubkey]) => pubkey),
-    );
+    const concerned = events.flatMap((event) => [
+      ...tagValues(event, "p"),
+      ...tagValues(event, "P"),
+      ...itemsOf(event).map((id) => eventStore.getEvent(id)?.pubkey), // titles and labels went there without naming them
+    ]);
     const request = await sign(await DeletionRequestFactory.forEvents(events, reason));
     await publish(request, buildPublishGroups(self, repoCoords, concerned));
   };
