@@ -16,6 +16,7 @@ vi.mock("@/device/built-in-services", async (original) => ({
 }));
 
 const [ada, ben, grace] = [person("ada"), person("ben"), person("grace")];
+const [dora, mallory] = [person("dora"), person("mallory")];
 let common: TestRelay;
 beforeEach(async () => {
   common = await startRelay();
@@ -43,6 +44,17 @@ it("finds an issue that a status is about, on its author's relays or on those of
     eventLoader(missingEvent(id, closings.slice(i, i + 1))).subscribe();
   const areFound = () => [theirs, ofRepository].every(({ id }) => eventStore.hasEvent(id));
   await expect.poll(areFound, { timeout: 12_000 }).toBe(true);
+}, 15_000);
+
+it("finds an issue however many people and places a stranger names for it", async () => {
+  const hidden = issueBy(dora, "Still here");
+  const home = await startRelay(hidden);
+  common.relay.publish(dora.sign({ kind: 10002, tags: [["r", home.url]] }));
+  const invented = Array.from({ length: 9 }, (_, i) => ["p", String(i).repeat(64)]);
+  const foreign = mallory.sign({ kind: 1632, tags: [["e", hidden.id, "", "root"], ...invented] });
+  const closing = about(hidden.id, ["p", dora.pubkey]);
+  eventLoader(missingEvent(hidden.id, [foreign, closing])).subscribe();
+  await expect.poll(() => eventStore.hasEvent(hidden.id), { timeout: 12_000 }).toBe(true);
 }, 15_000);
 
 it("learns where an issue was that its author has deleted it", async () => {

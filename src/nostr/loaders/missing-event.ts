@@ -9,6 +9,7 @@ import { readMailboxes } from "@/events/lists/mailboxes";
 import { relaysToName } from "@/events/relay-hints";
 import { getRepoRelays } from "@/events/repository/announcement";
 import { tagValues } from "@/events/tag-values";
+import { groupBy } from "@/lib/group-by";
 import { isHex64 } from "@/lib/identifier-patterns";
 import { normalizeRelayUrlList, uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { unique } from "@/lib/sets";
@@ -43,15 +44,27 @@ export function missingEvent(id: string, namedBy: Iterable<NostrEvent>): Missing
     const senders = normalizeRelayUrlList(secret.flatMap((event) => privateRelaysOf(event) ?? []));
     return { id, relays: senders.length > 0 ? senders : getPrivateRelayUrls(), isPrivate: true };
   }
-  const hints = events.flatMap(({ tags }) =>
-    tags.flatMap(([, value, relay]) => (value === id && relay) || []),
-  );
+  const hintsIn = ({ tags }: NostrEvent) => tags.flatMap(([, value, relay]) => (value === id && relay) || []);
   return {
     id,
-    relays: normalizeRelayUrlList([...hints, ...events.flatMap(relaysToName)]),
-    people: unique(events.flatMap((event) => peopleBehind(id, event))),
-    repositories: unique(events.flatMap(repositoriesOf)),
+    relays: normalizeRelayUrlList([...toldInTurn(events, hintsIn), ...events.flatMap(relaysToName)]),
+    people: toldInTurn(events, (event) => peopleBehind(id, event)),
+    repositories: toldInTurn(events, repositoriesOf),
   };
+}
+
+/** What the events tell, first the first of each author: few are looked up, and a stranger may name dozens. */
+function toldInTurn<Told>(
+  events: readonly NostrEvent[],
+  read: (event: NostrEvent) => readonly Told[],
+): Told[] {
+  const byAuthor = [...groupBy(events, ({ pubkey }) => pubkey).values()].map((own) =>
+    unique(own.flatMap(read)),
+  );
+  const rounds = Math.max(0, ...byAuthor.map(({ length }) => length));
+  return unique(
+    Array.from({ length: rounds }, (_, i) => byAuthor.flatMap((told) => told.slice(i, i + 1))).flat(),
+  );
 }
 
 /** Comments name the author of their thread; statuses and the like only whom they concern. */
