@@ -149,7 +149,7 @@ interface ThreadCircumstances {
   validStatusEventIds: ReadonlySet<string>;
 }
 
-/** Whether the author of the item has deleted it, as far as the event tells who that is. */
+/** Whether the author of an item that isn't there has deleted it, as far as the event tells who that is. */
 function isDeletedItem(id: string, event: NostrEvent): boolean {
   const authors =
     event.kind === COMMENT_KIND ? tagValues(event, "P") : [event.pubkey, ...tagValues(event, "p")];
@@ -167,7 +167,7 @@ export function* buildThreadNotifications(
     if (needsRight(event) && !validStatusEventIds.has(event.id)) return undefined;
     if (unconfirmedZapIds.has(event.id) || isUnprovenZap(event, pubkey)) return undefined;
     const root = isNotificationFor(event, pubkey) ? notificationThreadKey(event, lookUp) : undefined;
-    return root && isDeletedItem(root, event) ? undefined : root;
+    return root && !lookUp(root) && isDeletedItem(root, event) ? undefined : root;
   });
   const items: ThreadNotification[] = [];
   for (const [rootId, group] of threads) {

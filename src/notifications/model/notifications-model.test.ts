@@ -62,6 +62,13 @@ it("tells nothing more of an item once its author has deleted it", async () => {
   const scope = [...answer(deleted), ["P", author.pubkey], ["p", ME]];
   add(sampleEvent({ kind: 1111, pubkey: BEN, tags: scope }));
   await expect.poll(shown).toEqual([[standing.id, [standing.id]]]);
+
+  // Whoever is named beside the author may claim the same before the item is there.
+  const [late, mentioned] = [sampleEvent({ kind: 1621, pubkey: BEN }), person("hiro")];
+  deletionTombstones.add(mentioned.sign({ kind: 5, tags: [["e", late.id]] }));
+  const closing = say(1632, BEN, ...answer(late), ["p", mentioned.pubkey]);
+  add(late);
+  await expect.poll(shown).toContainEqual([late.id, [closing.id]]);
 });
 
 it("gathers by thread what others say to somebody, and what of it is unread", async () => {
