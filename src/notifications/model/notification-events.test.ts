@@ -48,6 +48,7 @@ it.each<[string, NostrEvent, string | undefined]>([
   ["a reply to what nobody knows", sampleEvent({ kind: 1622, tags: [["e", unknownId]] }), unknownId],
   ["a circle of replies", sampleEvent({ kind: 1622, tags: [["e", oneOfTwo.id, "", "root"]] }), oneOfTwo.id],
   ["a zap of a comment", zap(["e", comment.id], ["k", "1111"]), issue.id],
+  ["a zap of a comment that doesn't say so", zap(["e", comment.id]), issue.id],
   ["a zap of an issue not at hand", zap(["e", unknownId], ["k", "1621"]), unknownId],
   ["a zap of a note", zap(["e", unknownId], ["k", "1"]), undefined],
   ["a zap of a repository", zap(["e", unknownId], ["a", `30617:${ADA}:garden`]), undefined],

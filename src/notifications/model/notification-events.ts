@@ -96,8 +96,8 @@ function zappedThread(receipt: NostrEvent, lookUp: EventLookUp): string | undefi
   const [zapped] = itemsOf(receipt);
   if (!zapped || tagValue(receipt, "a") !== undefined) return undefined;
   const kind = zappedKind(receipt);
-  if (kind === undefined || ROOT_KINDS.includes(kind)) return zapped;
-  return kind === String(COMMENT_KIND) ? resolveThreadRoot(zapped, lookUp) : undefined;
+  if (kind !== undefined && ROOT_KINDS.includes(kind)) return zapped;
+  return kind === undefined || kind === String(COMMENT_KIND) ? resolveThreadRoot(zapped, lookUp) : undefined;
 }
 
 function threadRootOf(event: NostrEvent, lookUp: EventLookUp): string | undefined {

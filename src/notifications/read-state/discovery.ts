@@ -11,6 +11,7 @@ import {
   EMPTY,
   filter,
   from,
+  lastValueFrom,
   map,
   mergeMap,
   Observable,
@@ -22,12 +23,14 @@ import {
 } from "rxjs";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND, ZAP_RECEIPT_KIND } from "@/events/event-kinds";
+import { itemsOf } from "@/events/items/item-events";
 import { tagValue } from "@/events/tag-values";
 import type { Dated } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
+import { eventLoader } from "@/nostr/loaders/event-loaders";
 import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
-import { missingEvent } from "@/nostr/loaders/missing-event";
+import { type MissingEvent, missingEvent } from "@/nostr/loaders/missing-event";
 import { createTagValueLoader } from "@/nostr/loaders/tag-value-loader";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientRequest, resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
@@ -172,6 +175,12 @@ export function loadDeletions(
 
 const LOOK_UPS_AT_ONCE = 20;
 
+async function isBrought(event: MissingEvent): Promise<boolean> {
+  if (!eventStore.hasEvent(event.id))
+    await lastValueFrom(eventLoader(event), { defaultValue: undefined }).catch(() => {});
+  return eventStore.hasEvent(event.id);
+}
+
 /**
  * Zaps that don't say what kind of event they are for. Each is in the set until that event is found to be an issue, a
  * patch or a pull request. The set stays the same object.
@@ -188,6 +197,8 @@ export function watchUnconfirmedZaps(
       tap(({ id }) => unconfirmed.add(id)),
       withLatestFrom(inboxes$),
       mergeMap(async ([zap, relays]) => {
+        const [zapped] = itemsOf(zap);
+        if (!zapped || !(await isBrought(missingEvent(zapped, [zap])))) return false;
         const isConfirmed = await isGitItemThread(zap, eventStore, relayPool, relays).catch(() => false);
         return isConfirmed && unconfirmed.delete(zap.id);
       }, LOOK_UPS_AT_ONCE),
