@@ -3,12 +3,16 @@ import { expect, test } from "vitest";
 import { A, announcement, B, C, deletion, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import { isRefName } from "@/lib/ref-name";
-import { findRefsToKeep, maySomebodyGoneHaveSignedSince } from "./standing-branches";
+import { findRefsOnlyAt, findRefsToKeep, maySomebodyGoneHaveSignedSince } from "./standing-branches";
 import { getStateRefs, RepositoryStateFactory } from "./state-event";
 
 type Refs = Record<string, string>;
 const signed = (created_at: number, refs: Refs) =>
   sampleEvent({ kind: 30618, created_at, tags: [["d", "docs"], ...Object.entries(refs)] });
+const served = (refs: Refs) =>
+  new Map(
+    Object.entries(refs).flatMap(([name, commitId]) => (isRefName(name) ? [[name, { commitId }]] : [])),
+  );
 const latest = signed(50_000, { "refs/heads/main": "1", "refs/heads/dev": "2" });
 
 test.each([
@@ -45,16 +49,22 @@ test.each<[what: string, servers: (Refs | undefined)[], kept: Refs]>([
 ])("the next state keeps what somebody gone had pushed: %s", async (_, servers, kept) => {
   const copies = servers.map((refs, place) => ({
     cloneUrl: `https://${place}.example/${npubEncode(A)}/docs.git`,
-    refs:
-      refs &&
-      new Map(
-        Object.entries(refs).flatMap(([name, commitId]) => (isRefName(name) ? [[name, { commitId }]] : [])),
-      ),
+    refs: refs && served(refs),
   }));
   const elsewhere = findRefsToKeep(latest, copies, [earlier]);
   const next = await RepositoryStateFactory.takeOver("docs", latest, elsewhere, []);
   const refs = getStateRefs(sampleEvent(next)).map(({ name, commitId }) => [name, commitId]);
   expect(Object.fromEntries(refs)).toEqual(kept);
+});
+
+test.each([
+  ["a colleague’s server lacks a branch", latestRefs(), { "refs/heads/main": "1" }, ["refs/heads/dev"]],
+  ["nobody knows yet what it has", latestRefs(), undefined, []],
+  ["no server answers", {}, {}, []],
+])("branches go with whose servers alone have them: %s", (_, own, ofColleague, expected) => {
+  const copies = [A, B].map((pubkey) => ({ pubkey, value: pubkey, createdAt: 1 }));
+  const refsAt = (cloneUrl: string) => (cloneUrl === A ? served(own) : ofColleague && served(ofColleague));
+  expect(findRefsOnlyAt(A, latest, copies, refsAt)).toEqual(expected);
 });
 
 function latestRefs(): Refs {

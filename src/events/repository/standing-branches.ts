@@ -96,12 +96,17 @@ export function findRefsOnlyAt(
   provenance: RepositoryView["cloneUrlProvenance"],
   refsAt: (cloneUrl: string) => ServedCopy["refs"],
 ): RefName[] {
-  const others = provenance.filter(({ pubkey }) => pubkey !== owner).map(({ value }) => refsAt(value));
-  if (!state || others.includes(undefined)) return [];
-  const elsewhere = new Set(
-    others.flatMap((refs) => Array.from(refs?.values() ?? [], ({ commitId }) => commitId)),
+  const ofOthers = provenance.filter(({ pubkey }) => pubkey !== owner);
+  if (!state || ofOthers.some(({ value }) => refsAt(value) === undefined)) return [];
+  const commitsAt = (copies: typeof provenance) =>
+    new Set(
+      copies.flatMap(({ value }) => Array.from(refsAt(value)?.values() ?? [], ({ commitId }) => commitId)),
+    );
+  const elsewhere = commitsAt(ofOthers);
+  const here = commitsAt(provenance.filter(({ pubkey }) => pubkey === owner));
+  return getStateRefs(state).flatMap(({ name, commitId }) =>
+    here.has(commitId) && !elsewhere.has(commitId) ? name : [],
   );
-  return getStateRefs(state).flatMap(({ name, commitId }) => (elsewhere.has(commitId) ? [] : name));
 }
 
 type SignersOf = Pick<

@@ -90,7 +90,12 @@ function DeletionForm({
     announcement.pubkey,
     repoState?.event,
     repo.cloneUrlProvenance,
-    (cloneUrl) => servers.get(cloneUrl)?.infoRefs?.refs,
+    (cloneUrl) => {
+      const server = servers.get(cloneUrl);
+      // One that is down for good must not keep this from being said.
+      const hasFailed = server?.status === "error" || server?.status === "permanent-failure";
+      return server?.infoRefs?.refs ?? (hasFailed ? new Map() : undefined);
+    },
   );
   const hasColleagues = repo.confirmedMaintainers.some((pubkey) => pubkey !== announcement.pubkey);
   const isLead = repo.leadResolution.leadMaintainer === announcement.pubkey;
@@ -173,8 +178,8 @@ function DeletionForm({
             )}
             {hasColleagues && onlyHere.length > 0 && (
               <p>
-                Only your git servers have <Names>{onlyHere.map(shortRefName)}</Names>. The other maintainers
-                lose that unless somebody pushes it to theirs first.
+                Of the git servers that answer, only yours have <Names>{onlyHere.map(shortRefName)}</Names>.
+                The other maintainers may lose that unless somebody pushes it to theirs first.
               </p>
             )}
           </div>
