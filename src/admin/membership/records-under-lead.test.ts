@@ -9,12 +9,24 @@ import {
   membersOnlyThrough,
   otherLeads,
 } from "@/events/authority/succession";
-import { A, announcement, B, C, D, deletion, repositoryOf } from "@/events/authority/test-announcements";
+import {
+  A,
+  announcement,
+  B,
+  C,
+  D,
+  deletion,
+  E,
+  F,
+  repositoryOf,
+} from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import { recordsUnderLead } from "./records-under-lead";
-import { buildRosterRoleTags } from "./roster-role-tags";
+import { buildChangedRosterTags, buildRosterRoleTags } from "./roster-role-tags";
 
 const nameOf = (pubkey: string) => pubkey.charAt(0).toUpperCase();
+const textOf = (tags: string[][]) =>
+  tags.map(([role, subject = "", ...times]) => [role, nameOf(subject), ...times].join(" ")).join(" | ");
 const names = (pubkeys: Iterable<string>) => [...pubkeys].map(nameOf).sort().join("");
 
 const deletionOfA = deletion(A, 900, ["a", `30617:${A}:docs`]);
@@ -124,8 +136,6 @@ test("who has left isn't brought back by somebody who carries a repository on", 
 });
 
 test("whoever names a lead agrees with them on who led before, and when they were here themselves", () => {
-  const textOf = (tags: string[][]) =>
-    tags.map(([role, subject = "", ...times]) => [role, nameOf(subject), ...times].join(" ")).join(" | ");
   const team = [
     announcement(A, "M A | m B 10 | m C 20"),
     announcement(B, "M A 10 | m B 10"),
@@ -197,4 +207,26 @@ test("a team from before there were roles gets a lead, whom a colleague named fi
     });
     expect([500, 2000].map(membersAt)).toEqual(["AB", "AB"]);
   }
+});
+
+test("nobody gets a role, or a past, by what a moderator or a colleague writes, when the lead changes or invites them", () => {
+  const ofLead = announcement(A, "M A | m B 10 | o C 20 | m E 30");
+  const ofNext = announcement(B, "M A 10 | m B 10");
+  const view = repositoryOf(
+    A,
+    ofLead,
+    ofNext,
+    announcement(C, "M A 20 | o C 20 | m C | m D"),
+    announcement(D, "M A | m D"),
+    announcement(E, "M A 30 | m E 30 | m F"),
+    announcement(F, "M A | m F"),
+  );
+  expect(textOf(recordsUnderLead(ofNext, B, view, 50))).toBe(
+    "M A 0 50 | M B 50 | m B 10 50 | m A 50 | m F 30 | m E 30 | o C 20",
+  );
+  const whereabouts = { view, announcements: view.discoveredAnnouncements, deletions: [] };
+  const change = { addPubkeys: [C, F], removePubkeys: [] };
+  const invited = textOf(buildChangedRosterTags(ofLead, change, whereabouts, 50));
+  expect(invited).toContain("m C 50 |");
+  expect(invited).toContain("m F 30 50 50");
 });

@@ -1,11 +1,13 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { analyzeAnnouncementRoles, listedMaintainerPubkeys } from "@/events/authority/announcement-roles";
+import { provenSpans } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveCopyOf } from "@/events/authority/resolve-repository";
 import {
   closeRoleRecordTag,
   isMaintainerRole,
   parseInvalidSelfDeferRecord,
+  parseRoleRecord,
   type RoleRecord,
   unlimitedRecord,
 } from "@/events/authority/role-record";
@@ -162,7 +164,7 @@ function recordsOfNewLead(
   const source = present === undefined ? copy : (resolveCopyOf(copy, present) ?? copy);
   const { resolvedRecords: known } = source.roleHistory;
   const ofSelf = aboutItsAuthor(self, records);
-  const list = takeOverList(self, records, known, source, now);
+  const list = takeOverList(self, records, source, now);
   const others = list.filter(({ role, subject }) => role === "o" || subject !== former).map(tagOf);
 
   if (former === undefined || !isStanding(former, copy)) {
@@ -190,20 +192,26 @@ function recordsOfNewLead(
 }
 
 /**
- * Whom a new lead lists: who held a role so far, as the former lead's list has it. Where only people's own word was to say
- * when a role ends, they have it unless they left.
+ * Whom a new lead lists: who held a role so far, as the former lead's list has it. Of whom colleagues or only their own
+ * word brought in, it says no more than what was true: else a moderator would become a maintainer, since always. Where only
+ * people's own word was to say when a role ends, they have it unless they left.
  */
 function takeOverList(
   self: string,
   own: readonly RoleRecord[],
-  known: readonly RoleRecord[],
   view: RepositoryView,
   now: number,
 ): RoleRecord[] {
+  const { resolvedRecords, selectedMaintainer: former } = view.roleHistory;
   const isClear = ({ boundaries }: RoleRecord) => boundaries.at(-1) !== "defer";
   const isOfOthers = ({ role, subject }: RoleRecord) => role === "o" || (role === "m" && subject !== self);
+  const ofFormer = resolvedRecords.filter(({ author }) => author === former).filter(isClear);
+  const ofColleagues = resolvedRecords
+    .filter(({ author }) => author !== former && author !== self)
+    .flatMap(({ role, subject }) => tagsOfSpans(role, subject, provenSpans(view.roleHistory, role, subject)))
+    .flatMap((tag) => parseRoleRecord(self, tag) ?? []);
   const records = new Map(
-    [...own, ...known.filter(isClear)].filter(isOfOthers).map((record) => [record.key, record]),
+    [...ofColleagues, ...own, ...ofFormer].filter(isOfOthers).map((record) => [record.key, record]),
   );
   const declining = standingRoles(view).filter(
     ({ authorDeclinesMaintainership }) => authorDeclinesMaintainership,

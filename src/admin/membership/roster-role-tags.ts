@@ -1,5 +1,6 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { analyzeAnnouncementRoles, roleRecordsOrLegacy } from "@/events/authority/announcement-roles";
+import { provenSpans } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import {
   closeRoleRecordTag,
@@ -10,6 +11,7 @@ import {
   type Role,
   roleKey,
 } from "@/events/authority/role-record";
+import { heldUntil, tagsOfSpans } from "@/events/authority/role-spans";
 import { unique } from "@/lib/sets";
 import type { MembershipIntent } from "./membership-intent";
 
@@ -116,10 +118,12 @@ export function buildChangedRosterTags(
     return [...tag.slice(0, -1), ...(isPresent(subject) ? [] : tag.slice(-2, -1))];
   });
   const throughOthers = view.roleHistory.resolvedRecords.filter(
-    ({ role, subject, author, boundaries }) =>
-      role === "m" && author !== own.pubkey && isAdded(subject) && boundaries.at(-1) !== "defer",
+    ({ role, subject, author }) => role === "m" && author !== own.pubkey && isAdded(subject),
   );
-  const known = [...ended, ...throughOthers.map((record) => closeRoleRecordTag(record, start))];
+  const provenTags = throughOthers.flatMap(({ role, subject }) =>
+    tagsOfSpans(role, subject, heldUntil(provenSpans(view.roleHistory, role, subject), start)),
+  );
+  const known = [...ended, ...provenTags];
   const declining = announcements.filter(
     (event) => analyzeAnnouncementRoles(event).authorDeclinesMaintainership,
   );

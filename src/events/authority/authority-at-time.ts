@@ -1,7 +1,8 @@
 import { sameStringSet } from "@/lib/sets";
 import { confirmMutually } from "./confirmed-members";
 import type { AuthorRoleHistory, RoleHistory } from "./role-history";
-import { isMaintainerRole, type RoleRecord, roleRecordStateAt } from "./role-record";
+import { isMaintainerRole, type Role, type RoleRecord, roleRecordStateAt } from "./role-record";
+import type { RoleSpan } from "./role-spans";
 
 /** Whom one announcement listed at a certain time. */
 interface RolesInForce {
@@ -127,6 +128,19 @@ class AuthorityTimeline {
     return answer;
   }
 
+  spansOf(pubkey: string, among: keyof Authority): RoleSpan[] {
+    const times = [0, ...this.changes.filter((time) => time > 0)];
+    const spans: RoleSpan[] = [];
+    for (const [position, start] of times.entries()) {
+      if (!this.at(start)[among].has(pubkey)) continue;
+      const end = times[position + 1] ?? Number.POSITIVE_INFINITY;
+      const last = spans.at(-1);
+      if (last?.[1] === start) spans.splice(-1, 1, [last[0], end]);
+      else spans.push([start, end]);
+    }
+    return spans;
+  }
+
   /** How many changes lie at or before the time. */
   private intervalOf(time: number): number {
     let low = 0;
@@ -158,6 +172,11 @@ export function authorisedMembersAt(history: RoleHistory, time: number): Readonl
 
 export function maintainerAuthorityAt(history: RoleHistory, time: number): ReadonlySet<string> {
   return timelineOf(history).at(time).maintainers;
+}
+
+/** When somebody truly had the rights of a role, whatever they or a colleague write about it. */
+export function provenSpans(history: RoleHistory, role: Role, pubkey: string): readonly RoleSpan[] {
+  return timelineOf(history).spansOf(pubkey, isMaintainerRole(role) ? "maintainers" : "members");
 }
 
 export function isAuthorisedAt(history: RoleHistory | undefined, pubkey: string, time: number): boolean {
