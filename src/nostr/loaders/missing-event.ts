@@ -35,6 +35,7 @@ export type MissingEvent = Whereabouts & Pick<EventPointer, "id">;
 const MOST_PEOPLE = 4;
 const MOST_REPOSITORIES = 3;
 const MOST_RELAYS_OF_EACH = 5;
+const MOST_TOLD_BY_EACH = 5;
 
 /** An event as those describe it that name it. What private ones are about is private too: only their relays may hear of it. */
 export function missingEvent(id: string, namedBy: Iterable<NostrEvent>): MissingEvent {
@@ -61,10 +62,10 @@ function toldInTurn<Told>(
   const byAuthor = [...groupBy(events, ({ pubkey }) => pubkey).values()].map((own) =>
     unique(own.flatMap(read)),
   );
-  const rounds = Math.max(0, ...byAuthor.map(({ length }) => length));
-  return unique(
-    Array.from({ length: rounds }, (_, i) => byAuthor.flatMap((told) => told.slice(i, i + 1))).flat(),
+  const turns = Array.from({ length: MOST_TOLD_BY_EACH }, (_, turn) =>
+    byAuthor.flatMap((told) => told.slice(turn, turn + 1)),
   );
+  return unique(turns.flat());
 }
 
 /** Comments name the author of their thread; statuses and the like only whom they concern. */

@@ -13,6 +13,7 @@ import {
   from,
   lastValueFrom,
   map,
+  merge,
   mergeMap,
   Observable,
   of,
@@ -151,25 +152,24 @@ export function loadDeletions(
   inbox$: Observable<Notifications | undefined>,
   { inboxes$ }: NotificationPlaces,
 ): Observable<unknown> {
-  const wanted$ = inbox$.pipe(
-    mergeMap((inbox) =>
-      (inbox?.items ?? []).flatMap((item) => {
-        const unread = unreadVisibleEventIds(item);
-        if (unread.length === 0) return [];
-        const { isPrivate, relays = [] } = missingEvent(item.rootId, item.events);
-        const ids = item.kind === "thread" ? [item.rootId, ...unread] : unread;
-        return ids.map((value) => ({ value, ...(isPrivate && { relays }) }));
-      }),
-    ),
-  );
   return combineLatest([inboxes$, watchOutboxRelays(eventStore, pubkey)]).pipe(
     debounceTime(PLACES_SETTLE_MS),
-    switchMap(([inboxes, outboxes = []]) =>
-      wanted$.pipe(
-        distinct(({ value }) => value),
-        mergeMap((wanted) => deletionLoader({ relays: [...inboxes, ...outboxes], ...wanted })),
-      ),
-    ),
+    switchMap(([inboxes, outboxes = []]) => {
+      const asked = new Set<string>();
+      return inbox$.pipe(
+        mergeMap((inbox) => inbox?.items ?? []),
+        mergeMap((item) => {
+          const unread = unreadVisibleEventIds(item);
+          const concerned = item.kind === "thread" && unread.length > 0 ? [item.rootId, ...unread] : unread;
+          const ids = concerned.filter((id) => !asked.has(id));
+          if (ids.length === 0) return EMPTY;
+          for (const id of ids) asked.add(id);
+          const { isPrivate, relays = [] } = missingEvent(item.rootId, item.events);
+          const places = isPrivate ? relays : [...inboxes, ...outboxes];
+          return merge(...ids.map((value) => deletionLoader({ value, relays: places })));
+        }),
+      );
+    }),
   );
 }
 
