@@ -107,12 +107,14 @@ function MissingEvent({ target, hintRelays }: { target: MissingTarget; hintRelay
   const eventId = target.type === "event" ? target.id : undefined;
   const whereabouts = useWhereabouts(target);
   const privateRelays = whereabouts.relays?.filter(isPrivateRelay) ?? [];
-  const places = usePlacesToAsk({
+  const known = usePlacesToAsk({
     ...(target.type === "event"
       ? { id: target.id }
       : { kind: target.kind, pubkey: target.pubkey, identifier: target.identifier }),
     relays: [...hintRelays, ...privateRelays],
   });
+  // Nobody may hear of what a private event speaks of, also while none of its relays is known.
+  const places = whereabouts.isPrivate && known === "anywhere" ? [] : known;
   const session = use$(privateGitRelayListState);
   const isPrivate = typeof places !== "string";
   const isClosed = isPrivate && session.status === "logged-out";
@@ -134,6 +136,9 @@ function MissingEvent({ target, hintRelays }: { target: MissingTarget; hintRelay
   return <LoadingMessage message="Fetching event…" />;
 }
 
+/** Whoever says something about an event may name hundreds, and the page connects to all of them. */
+const MOST_RELAYS_FOR_ONE_REASON = 10;
+
 function searchGroups(
   places: PlacesToAsk,
   hintRelays: readonly string[],
@@ -144,7 +149,9 @@ function searchGroups(
     ...(hintRelays.length > 0 ? [{ label: "hint relays", relays$: of(hintRelays) }] : []),
     {
       label: "relays of people involved",
-      relays$: findLikelyRelays(whereabouts).pipe(map((relays) => unique(relays.flat()))),
+      relays$: findLikelyRelays(whereabouts).pipe(
+        map((lists) => unique(lists.flatMap((relays) => relays.slice(0, MOST_RELAYS_FOR_ONE_REASON)))),
+      ),
     },
     { label: "git index", relays$: gitIndexRelaysSetting },
     { label: "fallback relays", relays$: extraRelaysSetting, deferred: true },
