@@ -288,6 +288,17 @@ test("a new lead takes onto their own list whom a former lead brought in, who lo
   ]);
 });
 
+test("whom the next lead invites before the former one has followed stays when that one is removed", () => {
+  const repository = new Announcements([
+    announcement(A, "M A | m B 100"),
+    announcement(B, "M A 0 500 | M B 500 | m B 100 500 | m A 500"),
+  ]);
+  repository.change(B, { type: "add", targetPubkey: C }, 1000, B);
+  expect(repository.change(C, { type: "accept" }, 2000)).toContain("M B 2000 | m C 2000");
+  repository.change(B, { type: "remove", targetPubkey: A }, 3000, B);
+  expect(repositoryOf(B, ...repository.events).confirmedMaintainers.map(nameOf)).toEqual(["B", "C"]);
+});
+
 test("whoever accepts the invitation of a colleague who carries on what the lead deleted keeps their past", () => {
   const repository = new Announcements([
     announcement(B, "M B 150 | m C 180 | m A 150 900"),

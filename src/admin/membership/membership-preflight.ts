@@ -59,8 +59,8 @@ export function preflightMembershipIntent(
     roster,
     own: own && withCurrentTexts(own, view),
     lead:
-      view.leadResolution.leadMaintainer ??
-      (intent.type === "accept" ? invitingLead(view, actor) : undefined),
+      (intent.type === "accept" ? invitingLead(view, actor) : undefined) ??
+      view.leadResolution.leadMaintainer,
     isMaintainer: view.confirmedMaintainers.includes(actor),
   };
   refuseFaultyRecords(preflight);
@@ -107,11 +107,16 @@ export function preflightMembershipIntent(
   };
 }
 
-/** Who invites somebody and leads the repository, where not all of its maintainers name a lead yet. */
+/**
+ * Who invites somebody and leads the repository by their own word: others may not name them yet. With whom an answer named
+ * instead, the new member would go.
+ */
 function invitingLead(view: RepositoryView, invitee: string): string | undefined {
   const inviters = invitersOf(view, invitee);
-  const [lead, ...others] = otherLeads(view, invitee).filter((pubkey) => inviters.includes(pubkey));
-  return others.length === 0 ? lead : undefined;
+  const leads = otherLeads(view, invitee).filter((pubkey) => inviters.includes(pubkey));
+  const { leadMaintainer } = view.leadResolution;
+  if (leadMaintainer !== undefined && inviters.includes(leadMaintainer)) return leadMaintainer;
+  return leads.length === 1 ? leads[0] : undefined;
 }
 
 /** Only shown to the code that works out who belongs to a repository; never signed, stored or sent. */
