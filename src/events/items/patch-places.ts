@@ -45,15 +45,19 @@ export function placeOf(
   return isOfSeveral && !isLater ? series.length : behind((other) => other === answered);
 }
 
-/** Whether a patch came in place of the one that stood there, and didn't only answer the same one. */
+/**
+ * Whether a patch came in place of the one that stood there, and wasn't only made on the same commit, as one more fix may
+ * be, or in answer to the same patch.
+ */
 export function isInPlace(patch: PatchEvent, series: Series, place: number): boolean {
   const [before, old] = [series[place - 1], series[place]];
   if (!old) return false;
-  if (before ? standsOn(patch, before) : patch.parentCommitId && old.parentCommitId) return true;
   const { patchNumber: { number, total } = {}, version } = patch;
-  return (
-    isFormOf(old, patch) || version > old.version || (number !== undefined && isNumbered(old, number, total))
-  );
+  if (isFormOf(old, patch) || version > old.version) return true;
+  // The one that stood there may have been dropped, or come later now.
+  if (before ? standsOn(patch, before) : patch.parentCommitId && old.parentCommitId)
+    return series.slice(place).some((other) => isFormOf(other, patch) || areAlike(other, patch));
+  return number !== undefined && isNumbered(old, number, total);
 }
 
 /** Whether a patch was sent again as one of a numbered series, of which those behind it stay as they are. */
@@ -87,6 +91,22 @@ export function isFormOf(patch: PatchEvent, other: PatchEvent): boolean {
   if (patch.subject !== other.subject || patch.subject === UNTITLED) return false;
   const [files, others] = [patch, other].map(({ patchDiff }) => patchDiff.match(/^diff --git .*$/gm));
   return !files || !others || files.some((file) => others.includes(file));
+}
+
+/** Whether two patches add or remove the same line of a file, whatever they are called. */
+function areAlike(patch: PatchEvent, other: PatchEvent): boolean {
+  const changes = new Set(changesByFile(patch));
+  return changesByFile(other).some((change) => changes.has(change));
+}
+
+/** The changed lines that have words, each with its file; for one without lines, such as a picture, the file alone. */
+function changesByFile({ patchDiff }: PatchEvent): string[] {
+  return patchDiff.split(/^(?=diff --git )/m).flatMap((diff) => {
+    const [file = ""] = diff.split("\n", 1);
+    const start = diff.search(/^@@ /m);
+    const lines = start < 0 ? [""] : (diff.slice(start).match(/^[+-].*[\p{L}\p{N}].*$/gmu) ?? []);
+    return lines.map((line) => `${file}\n${line}`);
+  });
 }
 
 /** Whether a patch says and changes what another does. Line numbers, and what stands around, may be others by then. */

@@ -241,6 +241,20 @@ test("commits tell what a series is, whatever its patches answer and how they ar
       [...own, patch("3b", "1", { on: "main", number: "1/2" })],
       ["1 2 3", "3b (2)"],
     ],
+    [
+      "one more fix that was made beside the first, and then another form of the first",
+      [
+        patch("1", undefined, { on: "main", file: "oak" }),
+        patch("2", "1", { on: "main", file: "elm" }),
+        patch("1b", "1", { on: "main", file: "oak", number: "v2" }),
+      ],
+      ["1", "2 (1)", "1b (2)"],
+    ],
+    [
+      "a second version that changes the same file under another title",
+      [patch("1", undefined, { on: "main", file: "oak" }), patch("2", "1", { on: "main", file: "oak" })],
+      ["1", "2"],
+    ],
     ["a patch mended alone", [...own, patch("1b", "1", { on: "main" })], ["1 2 3", "1b (2) (3)"]],
     ["the same, as one of the others", [...own, patch("2b", "2", { on: "1", number: "v2 2/3" })], ["1 2b 3"]],
     [

@@ -40,7 +40,19 @@ interface Displaced {
 
 const MAX_SERIES_LENGTH = 500;
 
-/** The versions of a series, oldest first. */
+/**
+ * The versions of a series, oldest first. Each patch changes what was sent before it:
+ *
+ * | series | then comes | series now |
+ * | --- | --- | --- |
+ * | A B | C, made on B | A B C |
+ * | A B | another form of B, made on A | A B' |
+ * | A B | another form of A, made on main | A' in a new version; B is left out until it is sent again as well |
+ * | A B | X, made on main, which has nothing in common with them | X, with A and B left out: it may be one more fix |
+ * | A B | the same, marked as a new version, or "v2 1/1" | X |
+ *
+ * While something is left out, nothing can be merged.
+ */
 export function buildPatchRevisions(
   rootPatch: PatchEvent,
   patchesNaming: (id: string) => readonly PatchEvent[],
@@ -90,9 +102,10 @@ function withPatch(version: Version, sent: SentPatch, isSent: (commitId: string)
   }
 
   const behind = series.slice(place);
+  const [first] = behind;
   const stay = isResentAlone(sent, behind) ? behind.slice(1) : [];
   const next = [...series.slice(0, place), patch, ...stay];
-  const beginsVersion = isMarked || (place === 0 && behind.length > 0);
+  const beginsVersion = isMarked || (place === 0 && first !== undefined);
   const displaced = new Map(
     [...version.displaced].filter(
       ([old, { isReplaced }]) => old !== letter && !(beginsVersion && isReplaced),
@@ -100,14 +113,16 @@ function withPatch(version: Version, sent: SentPatch, isSent: (commitId: string)
   );
   const replace = ([old, { from }]: [PatchEvent, Displaced]) =>
     displaced.set(old, { from, isReplaced: true });
-  const [first] = behind;
+  const findOlderForm = () =>
+    [...displaced].find(([old, { isReplaced }]) => !isReplaced && isFormOf(old, patch));
+  const isFormOfFirst = first !== undefined && isFormOf(first, patch);
+  // It may be another form of one that was left out before, and not of the first that it displaces.
+  const isInPlaceOfFirst =
+    stay.length > 0 || isFormOfFirst || (!findOlderForm() && isInPlace(patch, series, place));
   for (const [i, old] of behind.slice(0, behind.length - stay.length).entries())
-    displaced.set(old, {
-      from: place + i,
-      isReplaced: i === 0 && (stay.length > 0 || isInPlace(patch, series, place)),
-    });
-  const olderForm = [...displaced].find(([old, { isReplaced }]) => !isReplaced && isFormOf(old, patch));
-  if (olderForm && !(first && isFormOf(first, patch))) replace(olderForm);
+    displaced.set(old, { from: place + i, isReplaced: i === 0 && isInPlaceOfFirst });
+  const olderForm = isFormOfFirst ? undefined : findOlderForm();
+  if (olderForm) replace(olderForm);
 
   // Nobody sends a patch again as it was for its own sake. Without its commit, it may belong elsewhere.
   const isFirstAgain = place === 0 && first !== undefined && isUnchanged(first, patch);

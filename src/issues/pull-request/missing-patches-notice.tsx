@@ -4,7 +4,7 @@ import { type PrItem, patchIdsOf } from "@/patches/model/pull-request-model";
 import { useRepoContext } from "@/repo/repo-context";
 import { PrWarning } from "./pr-warning";
 
-/** For a series of which some patches never came, or have no place any more. */
+/** For a series of which some patches never came, or were left out by later ones that don't say so. */
 export function MissingPatchesNotice({ pr }: { pr: PrItem }) {
   const { repoRelayGroup } = useRepoContext().itemRelays;
   const newest = pr.revisions.at(-1);
@@ -14,8 +14,9 @@ export function MissingPatchesNotice({ pr }: { pr: PrItem }) {
   const { missing, total } = gap;
   return (
     <PrWarning>
-      This shows only {formatCount(total - missing)} of the {formatCount(total)} patches that were proposed:
-      the others are missing, or follow one that is, or that was sent anew without them.
+      This shows only {formatCount(total - missing)} of the {formatCount(total)} patches that were proposed.
+      The others are missing, or nothing says whether they still count. Their author can settle that by
+      sending all that counts once more, as a new version with numbers.
     </PrWarning>
   );
 }
