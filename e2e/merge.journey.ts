@@ -77,24 +77,27 @@ async function openPullRequest(world: World, repository: Repository, author: Per
   return pullRequest;
 }
 
-/** Adds a commit to a pull request. */
+/** Adds a commit to a pull request, as somebody whose clock is ahead by so many seconds. */
 async function pushMore(
   world: World,
   pullRequest: NostrEvent,
   folder: string,
   [file, text, message]: [file: string, text: string, message: string],
+  by = elif,
+  ahead = 0,
 ): Promise<void> {
+  const time = Math.floor(Date.now() / 1000) + ahead;
   await writeFile(join(folder, file), text);
   await git(folder, ["add", "."]);
-  await git(folder, ["commit", "-q", "-m", message]);
-  await git(folder, ["push", "-q", await world.gitHost.repository("elif/hedgerow.git"), "proposal"]);
+  await git(folder, ["commit", "-q", "-m", message], { env: { GIT_COMMITTER_DATE: `${time} +0000` } });
+  await git(folder, ["push", "-q", "-f", await world.gitHost.repository("elif/hedgerow.git"), "proposal"]);
   const place = pullRequest.tags.filter(([name = ""]) => ["a", "p", "clone", "merge-base"].includes(name));
   const tags = [
     ["E", pullRequest.id],
     ["P", elif.pubkey],
     ["c", await git(folder, ["rev-parse", "HEAD"])],
   ];
-  publish(world, elif.sign({ kind: 1619, tags: [...place, ...tags] }));
+  publish(world, by.sign({ kind: 1619, created_at: time, tags: [...place, ...tags] }));
 }
 
 const after = (root: NostrEvent, previous: NostrEvent) => [
@@ -564,6 +567,26 @@ export const journeys: Journeys = {
     await answer.waitFor({ state: "hidden" });
     await page.getByRole("button", { name: "Merge", exact: true }).click();
     await page.getByText("New commits came while you were reading").waitFor();
+  },
+
+  "what its author pushes after a maintainer whose clock is ahead is what is merged": async (fixture) => {
+    const { world } = fixture;
+    const fork = await clone(world, hedgerow);
+    await commit(fork, "main", [["AUTHORS", "Ada\n", "Name Ada"]]);
+    const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
+    await pushMore(world, pullRequest, fork, ["AUTHORS", "Ada\nBen\n", "Name Ben"], ada, 5 * 3600);
+    await pushMore(world, pullRequest, fork, ["AUTHORS", "Ada\nBen\nElif\n", "Name Elif"]);
+    const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
+    await panel.getByRole("button", { name: "Merge", exact: true }).waitFor();
+    await page.getByRole("link", { name: "Commits 3" }).waitFor();
+
+    await git(fork, ["reset", "-q", "--hard", "HEAD~2"]);
+    await pushMore(world, pullRequest, fork, ["AUTHORS", "Ada\nDmitri\n", "Name Dmitri"]);
+    await page.getByRole("link", { name: "Commits 2" }).waitFor();
+    await confirm(page, "Merge", "Confirm merge");
+    await panel.getByText("PR merged into main").waitFor();
+    const merged = await clone(world, hedgerow);
+    assert.equal(await git(merged, ["log", "-1", "--format=%s", "main^2"]), "Name Dmitri");
   },
 
   "a maintainer is told of commits that a git server has put on the branch, before a merge signs them":

@@ -220,7 +220,7 @@ export function BrowserMergePanel({
       {isIdle && !detected && !openStackParent && includedPrs.length > 0 && (
         <IncludedPrsNotice included={includedPrs} />
       )}
-      {movesBranch && leftOut.map((push) => <LeftOutNotice key={push.pubkey} push={push} />)}
+      {isIdle && leftOut.map((push) => <LeftOutNotice key={push.pubkey} push={push} />)}
       {isIdle && !detected && mismatch && openStackParent !== undefined && includedPrs.length === 0 && (
         <MergeBaseNotice
           mismatch={mismatch}

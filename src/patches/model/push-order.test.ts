@@ -32,3 +32,10 @@ test.each([
   const last = order?.lastId === first.updateEvent.id ? `${authorsTip} is last` : undefined;
   expect(last ?? (lacks?.length ? `lacks ${lacks}` : "whole")).toBe(expected);
 });
+
+test("so is what the same person pushed since, though it went another way", async () => {
+  const revisions = [push(author, "next", 1), push(author, "other", 2), push(maintainer, "mended", 9)];
+  const doubt = findPushesInDoubt({ revisions });
+  const order = doubt && (await findPushOrder(pool, doubt, [], new AbortController().signal));
+  expect(order).toEqual({ lastId: revisions[1]?.updateEvent.id, leftOut: [] });
+});

@@ -18,7 +18,7 @@ export interface DatedPush {
 /** What may have been pushed after what is dated last. */
 export interface PushesInDoubt {
   readonly newest: DatedPush;
-  /** The last ones of other people. */
+  /** Those of other people, oldest first. */
   readonly earlier: readonly DatedPush[];
 }
 
@@ -33,11 +33,8 @@ export function findPushesInDoubt({ revisions }: Pick<PrItem, "revisions">): Pus
     .sort(compareEventsByTime);
   const newest = pushes.at(-1);
   if (!newest) return undefined;
-  const earlier = [...latestEventByPubkey(pushes).values()].filter(
-    (push) =>
-      push.pubkey !== newest.pubkey &&
-      push.tip !== newest.tip &&
-      !isDatedBeyondError(newest, push.created_at),
+  const earlier = pushes.filter(
+    (push) => push.pubkey !== newest.pubkey && !isDatedBeyondError(newest, push.created_at),
   );
   return earlier.length > 0 ? { newest, earlier } : undefined;
 }
@@ -50,14 +47,14 @@ export interface LeftOutPush {
 
 export interface PushOrder {
   /** The push that is the last one, though it isn't dated so. */
-  readonly lastId?: string;
+  readonly lastId?: string | undefined;
   /** What the last one lacks. */
   readonly leftOut: readonly LeftOutPush[];
 }
 
 /**
- * What stands on a commit that is dated after it was pushed by a clock behind the other one: it came later. Where the
- * dates leave that open, somebody may as well have taken commits out.
+ * What stands on a commit that is dated after the push itself came later, by a clock behind the other one; so did all
+ * that the same person pushed since. Where the dates leave that open, somebody may as well have taken commits out.
  */
 export async function findPushOrder(
   pool: Pick<GitServerPool, "getCommitHistory" | "isWholeHistory">,
@@ -66,19 +63,21 @@ export async function findPushOrder(
   signal: AbortSignal,
 ): Promise<PushOrder> {
   const sideOf = ({ tip }: DatedPush) => comparedCommit(pool, tip, signal, cloneUrls);
+  const lastOf = latestEventByPubkey(earlier);
   const leftOut: LeftOutPush[] = [];
   for (const push of earlier) {
     const { pubkey, created_at } = push;
+    const last = lastOf.get(pubkey);
     const found = await compareHistories(sideOf(newest), sideOf(push), { signal });
     if (typeof found === "string") {
-      leftOut.push({ pubkey, commits: undefined });
+      if (push === last) leftOut.push({ pubkey, commits: undefined });
       continue;
     }
     const { mergeBases, baseCommit, headOnlyCommits: commits } = found;
     const isOnNewest = mergeBases[0] === newest.tip;
     if (isOnNewest && (commitTimestamp(baseCommit) ?? 0) > created_at)
-      return { lastId: push.id, leftOut: [] };
-    if (commits.length > 0) leftOut.push({ pubkey, commits });
+      return { lastId: last?.id, leftOut: [] };
+    if (push === last && commits.length > 0) leftOut.push({ pubkey, commits });
   }
   return { leftOut };
 }

@@ -1,5 +1,6 @@
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { hasGitServers } from "@/git/pool/use-repository-git-pool";
+import { unique } from "@/lib/sets";
 import { useRepoContext } from "@/repo/repo-context";
 import type { PrItem } from "./pull-request-model";
 import { findPushesInDoubt, findPushOrder, type PushOrder } from "./push-order";
@@ -15,6 +16,9 @@ export function usePushOrder(pr: PrItem | undefined): PushOrder | undefined {
   const { state } = useGitReadState(git.pool, key, {
     read: async (pool, signal) => doubt && findPushOrder(pool, doubt, cloneUrls, signal),
   });
-  if (!doubt || !hasGitServers(git)) return AS_DATED;
-  return state.status === "read" ? state.value : undefined;
+  if (!doubt) return AS_DATED;
+  if (state.status === "read") return state.value;
+  if (state.status === "reading" && hasGitServers(git)) return undefined;
+  const people = unique(doubt.earlier.map(({ pubkey }) => pubkey));
+  return { leftOut: people.map((pubkey) => ({ pubkey, commits: undefined })) };
 }
