@@ -178,8 +178,11 @@ function DeletionForm({
             )}
             {hasColleagues && onlyHere.length > 0 && (
               <p>
-                Of the git servers that answer, only yours have <Names>{onlyHere.map(shortRefName)}</Names>.
-                The other maintainers may lose that unless somebody pushes it to theirs first.
+                Of the git servers that answer,{" "}
+                <strong>
+                  only yours have <Names>{onlyHere.map(shortRefName)}</Names>
+                </strong>
+                . The other maintainers may lose that unless somebody pushes it to theirs first.
               </p>
             )}
           </div>
