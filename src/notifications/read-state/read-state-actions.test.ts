@@ -72,6 +72,8 @@ it("marks only what the inbox shows: a status waits for its time, or for its ite
   await expect.poll(isShown).toBe(true);
   markAsRead(session, issue.id);
   expect([issue, closing].map((event) => isRead(session, event))).toEqual([true, false]);
+  markAllAsRead(session);
+  expect(isRead(session, closing)).toBe(false);
 });
 
 it("changes nothing about what is read already, or one's own", () => {

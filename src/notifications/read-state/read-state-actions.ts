@@ -32,7 +32,8 @@ const unarchive = (session: NotificationSession, events: readonly NostrEvent[]) 
 const ALL_BEFORE_S = 10 * 86_400;
 
 function markAll(session: NotificationSession): ChangeMarks {
-  const events = eventsOfOthers(session.pubkey, session.repoCoords$.value);
+  const shown = session.inbox$.value?.items.flatMap(({ events }) => events); // the rest stays new, as below
+  const events = shown ?? eventsOfOthers(session.pubkey, session.repoCoords$.value);
   const until = allMarkedUntil(events, ALL_BEFORE_S);
   return (marks) => withAllMarked(marks, until, events);
 }
