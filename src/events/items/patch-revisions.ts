@@ -116,9 +116,12 @@ function withPatch(version: Version, sent: SentPatch, isSent: (commitId: string)
   const findOlderForm = () =>
     [...displaced].find(([old, { isReplaced }]) => !isReplaced && isFormOf(old, patch));
   const isFormOfFirst = first !== undefined && isFormOf(first, patch);
-  // It may be another form of one that was left out before, and not of the first that it displaces.
+  // Beside the first, another patch may have been left out, of which this is a newer form.
+  const [besideFirst] = findOlderForm() ?? [];
+  const isOfAnother =
+    first !== undefined && besideFirst !== undefined && besideFirst.version >= first.version;
   const isInPlaceOfFirst =
-    stay.length > 0 || isFormOfFirst || (!findOlderForm() && isInPlace(patch, series, place));
+    stay.length > 0 || isFormOfFirst || (!isOfAnother && isInPlace(patch, series, place));
   for (const [i, old] of behind.slice(0, behind.length - stay.length).entries())
     displaced.set(old, { from: place + i, isReplaced: i === 0 && isInPlaceOfFirst });
   const olderForm = isFormOfFirst ? undefined : findOlderForm();
