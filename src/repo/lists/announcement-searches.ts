@@ -1,22 +1,29 @@
 import type { Filter } from "applesauce-core/helpers/filter";
-import { concat, defer, filter, map, mergeMap, Observable, of, Subject, takeWhile } from "rxjs";
+import { combineLatest, concat, defer, filter, map, mergeMap, Observable, Subject, takeWhile } from "rxjs";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
-import { announcementCoordinate } from "@/events/coordinates";
+import { repoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { gather } from "@/lib/gather";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sortedUnique, unique } from "@/lib/sets";
+import { slicesOf } from "@/lib/slices";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { readFromRelays } from "@/nostr/subscriptions/read-from-relays";
-import type { Reading } from "@/nostr/subscriptions/relay-progress";
-import { storedAnnouncements } from "../finding/stored-announcements";
+import { combineReadings, type Reading } from "@/nostr/subscriptions/relay-progress";
+import { storedPeople } from "../finding/stored-announcements";
 
 interface Wanted {
   readonly pubkey: string;
   readonly identifier: string;
   /** Those that the repository declares, as far as it is known. */
   readonly relays: readonly string[];
+}
+
+/** Somebody who matters for a repository. */
+interface Person {
+  readonly author: string;
+  readonly identifier: string;
 }
 
 interface Search {
@@ -30,6 +37,8 @@ const SEARCHED_TOGETHER = 100;
 const SEARCHES_AT_ONCE = 2;
 /** Browsers open some 250 sockets in all, and index relays have nearly all announcements anyway. */
 const MAX_DECLARED_RELAYS = 30;
+/** Relays refuse long requests, and one announcement may name dozens of people. */
+const MOST_PEOPLE_ASKED = 500;
 
 const wanted$ = new Subject<Wanted>();
 const searches$ = new Subject<Search>();
@@ -70,19 +79,27 @@ function searchTogether(wanted: readonly Wanted[]): Observable<Search> {
     );
 
   const announcements = ask([{ kinds: [REPO_ANNOUNCEMENT_KIND], "#d": identifiers }]);
-  const deletions = defer(() => {
-    const found = wanted.flatMap(({ pubkey, identifier }) =>
-      storedAnnouncements(eventStore, pubkey, identifier),
+  const askAbout = (people: readonly Person[]) => {
+    const authors = unique(people.map(({ author }) => author));
+    const addresses = people.map(({ author, identifier }) => repoCoordinate(author, identifier));
+    const found = people.flatMap(
+      ({ author, identifier }) =>
+        eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, author, identifier)?.id ?? [],
     );
-    const authors = unique(found.map(({ pubkey }) => pubkey));
-    const addresses = found.map(announcementCoordinate);
-    if (found.length === 0) return of<Reading>("read");
     return ask([
+      { kinds: [REPO_ANNOUNCEMENT_KIND], authors, "#d": identifiers },
       { kinds: [DELETION_KIND], authors, "#a": unique(addresses) },
-      { kinds: [DELETION_KIND], authors, "#e": unique(found.map(({ id }) => id)) },
+      ...(found.length > 0 ? [{ kinds: [DELETION_KIND], authors, "#e": unique(found) }] : []),
     ]);
+  };
+  // Relays give some hundred events for one question, and strangers may announce more of the same name.
+  const ofPeople = defer(() => {
+    const people = wanted.flatMap(({ pubkey, identifier }) =>
+      Array.from(storedPeople(eventStore, pubkey, identifier), (author) => ({ author, identifier })),
+    );
+    return combineLatest(slicesOf(people, MOST_PEOPLE_ASKED).map(askAbout)).pipe(map(combineReadings));
   });
-  return concat(announcements.pipe(filter((reading) => reading === "loading")), deletions).pipe(
+  return concat(announcements.pipe(filter((reading) => reading === "loading")), ofPeople).pipe(
     map((reading) => ({ wanted, reading })),
   );
 }

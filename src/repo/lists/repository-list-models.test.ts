@@ -82,3 +82,19 @@ it("asks for the announcements of many repositories at once, and shows them when
   const searches = index.requests().filter(([filter]) => filter?.kinds?.includes(30617) && !filter.authors);
   expect(searches.length).toBeLessThan(5); // one, unless this machine is busy
 });
+
+it("hears from a colleague behind a crowd of repositories of the same name", async () => {
+  eventStore.add(announce(ada, "dotfiles", [ada, ben]));
+  index.relay.stored.load([
+    announce(ben, "dotfiles", [ada, ben]),
+    ...Array.from({ length: 5 }, (_, i) => announce(person(`namesake ${i}`), "dotfiles", [], 3000)),
+  ]);
+  index.relay.conduct.maxPage = 5;
+  const found: number[] = [];
+  running.push(
+    eventStore.model(repositoriesFromCoordinatesModel, [coordinate(ada, "dotfiles")]).subscribe((views) => {
+      found.push(...views.map(({ confirmedMaintainers }) => confirmedMaintainers.length));
+    }),
+  );
+  await expect.poll(() => found.at(0), { timeout: 5000 }).toBe(2);
+});
