@@ -6,7 +6,7 @@ import {
   isMaintainerAt,
   maintainerAuthorityAt,
 } from "./authority-at-time";
-import { A, announcement, B, C, deletion, repositoryOf } from "./test-announcements";
+import { A, announcement, B, C, D, deletion, E, repositoryOf } from "./test-announcements";
 
 const names = (pubkeys: Iterable<string>) =>
   [...pubkeys]
@@ -91,4 +91,15 @@ describe("resolved records", () => {
     ).roleHistory;
     expect(history.resolvedRecords.map(({ role, subject }) => role + names([subject]))).toEqual(["MA"]);
   });
+});
+
+it("lets no moderator silence a maintainer whom a colleague brought in", () => {
+  const { roleHistory } = repositoryOf(
+    A,
+    announcement(A, "M A | m E 10 | o B 20"),
+    announcement(B, "M A 20 | o B 20 | m D 30 40"),
+    announcement(D, "M A 30 | m D 30"),
+    announcement(E, "M A 10 | m E 10 | m D 30"),
+  );
+  expect(isMaintainerAt(roleHistory, D, 50)).toBe(true);
 });

@@ -77,6 +77,17 @@ function memberDistances(
   return distances;
 }
 
+/** What a moderator has a say in: moderators, and their own roles. They would silence maintainers otherwise. */
+function wordOfModerator({ author, records, disputedKeys }: AuthorRoleHistory): AuthorRoleHistory {
+  const ownKeys = [roleKey("M", author), roleKey("m", author)];
+  const isTheirs = (key: string) => key.startsWith(roleKey("o", "")) || ownKeys.includes(key);
+  return {
+    author,
+    records: records.filter(({ key }) => isTheirs(key)),
+    disputedKeys: disputedKeys.filter(isTheirs),
+  };
+}
+
 /**
  * One record for each role and person: the one of the authority closest to the selected maintainer. Where that one
  * contradicts itself there is none, and nobody further away is asked.
@@ -115,6 +126,7 @@ export function buildRoleHistory(
       // They are in text order already, which decides between equally distant authors.
       authorHistories
         .filter(({ author }) => members.has(author))
+        .map((each) => (moderators.has(each.author) ? wordOfModerator(each) : each))
         .toSorted((a, b) => distanceOf(a) - distanceOf(b)),
       roster.people,
     ),
