@@ -123,7 +123,8 @@ export class BranchDivergences {
   private readonly asked = new Set<string>();
   /**
    * Where branches parted from the base, by what a server says, and the times of these commits, if they have one. Branches
-   * that are too long to be read stand here themselves, as older than everything.
+   * that are too long to be read stand here themselves, as older than everything. Those that the landmark can't lead to are
+   * newer than everything.
    */
   private readonly partings = new Map<string, number | undefined>();
   private hasNewPartings = false;
@@ -259,6 +260,8 @@ export class BranchDivergences {
         read.push(...part);
         landmark = followMainLine(landmark, part);
         time = nextTime;
+        // The main line has passed it by, so the landmark lies behind it.
+        if (landmark !== next) this.partings.set(next, Infinity);
         const known = new Set([next, ...part.map(({ hash }) => hash)]);
         open = open.filter(([id]) => !known.has(id));
       }
