@@ -6,7 +6,7 @@ import type { StatusName } from "@/events/items/status-event";
 import { sampleEvent } from "@/events/sample-event";
 import { sampleId, samplePool } from "@/git/pool/sample-pool";
 import { findPullRequestStart } from "./pull-request-start";
-import { findPullRequestsBelow } from "./pull-requests-below";
+import { findClaimedParent, findPullRequestsBelow } from "./pull-requests-below";
 
 const [maintainer, author, colleague, stranger] = [A, B, C, D];
 const judge = judgeOfCode(repositoryOf(maintainer, announcement(maintainer, "M A")));
@@ -123,3 +123,18 @@ test.each<[string, string | undefined, Other[], string]>([
 ])("a pull request stands on %s", async (_, claim, others, expected) => {
   expect(await look(claim, others)).toBe(expected);
 });
+
+test.each<[string, string, StatusName, boolean]>([
+  ["the author's own open one", author, "open", true],
+  ["a closed one", author, "closed", false],
+  ["a stranger's, which may name any commit", stranger, "open", false],
+])(
+  "while no history can be read, one that says to begin at %s waits for it or not",
+  (_, by, status, waits) => {
+    const event = sampleEvent({ kind: PR_KIND, pubkey: author });
+    const pr = sampleEvent({ kind: PR_KIND, pubkey: by });
+    const known = { id: pr.id, status, currentSubject: "below", originalSubject: "" };
+    const tips = [{ pr, commitId: sampleId("f2"), at: 0 }];
+    expect(findClaimedParent({ event }, tips, new Map([[pr.id, known]]), judge) !== null).toBe(waits);
+  },
+);

@@ -116,3 +116,17 @@ export function findPullRequestsBelow(
   }
   return { open: null, included: [...included.values()], own: toLand };
 }
+
+/**
+ * The open pull request at whose commit another one began, as its author says: enough to wait for it while no history can
+ * be read.
+ */
+export function findClaimedParent(
+  { event }: Pick<PrItem, "event">,
+  /** Those with that commit. */
+  tips: readonly NamedTip[],
+  prs: ReadonlyMap<string, KnownPr>,
+  judge: Judge,
+): StackItem | null {
+  return othersAmong(tips, event, prs, judge).find((other) => other.isEntitled && isOpen(other)) ?? null;
+}

@@ -12,6 +12,7 @@ import { findPullRequestStart, type PullRequestStart } from "./pull-request-star
 import {
   type CommitsToLand,
   commitsAbove,
+  findClaimedParent,
   findPullRequestsBelow,
   type IncludedPullRequest,
   type PullRequestsBelow,
@@ -67,12 +68,14 @@ export function useMergeBase(pr: PrItem, targetHead: string | undefined): MergeB
   const own = below?.own ?? (toLand && shownMeanwhile(toLand, claim));
   const bases = useSameBases(own?.bases ?? found?.bases ?? (claim ? [claim] : undefined));
   const isReading = state.status === "reading" && hasGitServers(git);
+  const isUnreadable = isWanted && !found && !isReading;
+  const claimedParent = useClaimedParent(pr, isUnreadable ? claim : undefined);
   return {
     bases,
     ownCount: own?.commits.length,
     isClaimed: isWanted && bases !== undefined && !found,
     start: startOf(state, targetHead),
-    openStackParent: isWanted && (toLand || isReading) ? below?.open : null,
+    openStackParent: isWanted && (toLand || isReading) ? below?.open : claimedParent,
     includedPrs: below?.included ?? [],
     behindCount: toLand?.behindCount,
     computing: isWanted && !bases && isReading,
@@ -106,6 +109,14 @@ function usePullRequestsBelow(pr: PrItem, toLand: CommitsToLand | undefined): Pu
       findPullRequestsBelow({ event, tip }, toLand, named.tips, named.prs, judgeOfCode(repo)),
     [event, commitId, explicitMergeBase, toLand, named, repo],
   );
+}
+
+/** Null when there is none, undefined while it isn't known which other pull requests there are. */
+function useClaimedParent({ event }: PrItem, claim: string | undefined): StackItem | null | undefined {
+  const { repo } = useRepoContext();
+  const named = useNamedTips(useMemo(() => (claim ? [claim] : undefined), [claim]));
+  if (claim === undefined) return null;
+  return named && findClaimedParent({ event }, named.tips, named.prs, judgeOfCode(repo));
 }
 
 /** What was found for an earlier commit of the target is still shown, but says nothing of a merge. */
