@@ -167,6 +167,34 @@ export const journeys: Journeys = {
     await marks.and(page.getByLabel("1 failed. Maintainer-directed.")).waitFor();
   },
 
+  "the page of a commit says what the project's own CI found, also while it is only proposed": async ({
+    world,
+    visitor,
+  }) => {
+    const results = world.graspServers[0]?.relay.stored.query([{ kinds: [9842] }]) ?? [];
+    const [commit, proposed] = ["timed_out", "pull_request"].map((word) =>
+      results
+        .find(({ tags }) => tags.some(([, value]) => value === word))
+        ?.tags.find(([name]) => name === "c")
+        ?.at(1),
+    );
+    assert(commit && proposed);
+    const about = [
+      ["c", commit],
+      ["w", ".ci/invented.yml"],
+    ];
+    publish(world, person("impostor"), 9842, [...about, ["conclusion", "failure"]]);
+    const page = await visitor();
+    await page.goto(`/${ada.npub}/hedgerow/commit/${commit}`);
+    const checks = page.getByRole("region", { name: "Checks" });
+    await checks.getByText("Not counted: 1 failed").waitFor();
+    await checks.getByRole("button", { name: /ci\.yml/, expanded: true }).waitFor();
+    await checks.getByRole("button", { name: /invented\.yml/, expanded: false }).waitFor();
+
+    await page.goto(`/${ada.npub}/hedgerow/commit/${proposed}`);
+    await checks.getByText(/^1 (successful|failed)$/).waitFor();
+  },
+
   "people on a phone come from a run to its commit, and by a link to the run as well": async ({
     world,
     visitor,

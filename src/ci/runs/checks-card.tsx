@@ -7,6 +7,7 @@ import { maintainerRequestBehind } from "@/ci/trust/run-request";
 import type { RunsTrust } from "@/ci/trust/runs-trust";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { type CiRunGroup, outcomeOf } from "@/events/ci/ci-run-groups";
+import { summarizeJobStatuses } from "@/events/ci/ci-status";
 import { findNsitePreview } from "@/events/ci/nsite-preview";
 import { briefCommitId } from "@/git/objects/commit-ids";
 import { EventActionBar } from "@/repo/event-action-bar";
@@ -17,6 +18,7 @@ import { ListPart } from "@/ui/list-part";
 import { Name } from "@/ui/name";
 import { useNowSeconds } from "@/ui/ticking-time";
 import { useGrowingCount } from "@/ui/use-growing-count";
+import { useLastKnown } from "@/ui/use-last-known";
 import type { CiChecks } from "./ci-checks";
 import { CiStatusIcon } from "./ci-status-icon";
 import { type CiVerdict, splitByOrigin } from "./ci-verdict";
@@ -52,8 +54,13 @@ export function ChecksCard({
   useEffect(() => {
     if (expandOnArrival) card.current?.scrollIntoView({ block: "start" });
   }, [expandOnArrival]);
-  const [onlyRun, anotherRun] = currentRuns;
-  const isOnlyFailure = anotherRun === undefined && onlyRun !== undefined && HAS_FAILED.has(onlyRun.status);
+  const others = useMemo(() => new Set(verdict?.others), [verdict]);
+  const [onlyRun, anotherRun] = currentRuns.filter((run) => !others.has(run));
+  const onlyFailure =
+    anotherRun === undefined && onlyRun && HAS_FAILED.has(onlyRun.status) ? onlyRun.key : undefined;
+  // Whoever reads it can go on when others join, as after a retry.
+  const openedAlone = useLastKnown(onlyFailure, onlyFailure === undefined, []);
+  const opensByItself = (run: CiRunGroup) => !others.has(run) && (expandOnArrival || run.key === openedAlone);
   return (
     <section
       ref={card}
@@ -65,6 +72,9 @@ export function ChecksCard({
         {verdict && <CiStatusIcon status={verdict.status} decorative />}
         <h2 className="font-semibold">Checks</h2>
         {verdict && <span className="text-sm text-muted">{verdict.summary}</span>}
+        {verdict && verdict.others.length > 0 && (
+          <span className="text-sm text-muted">· Not counted: {summarizeJobStatuses(verdict.others)}</span>
+        )}
         {verdict?.trust && <CiTrustBadge resolution={verdict.trust} visibility="exceptions-only" />}
       </header>
       {currentRuns.length === 0 && (
@@ -72,7 +82,7 @@ export function ChecksCard({
       )}
       {currentRuns.length > 0 && notice}
       <ul className="divide-y">
-        <CheckRunRows runs={currentRuns} trust={trust} defaultOpen={expandOnArrival || isOnlyFailure} />
+        <CheckRunRows runs={currentRuns} trust={trust} opensByItself={opensByItself} />
       </ul>
       {olderRuns.length > 0 && (
         <Collapsible className="border-t">
@@ -85,7 +95,7 @@ export function ChecksCard({
           </CollapsibleTrigger>
           <CollapsibleContent>
             <ul className="divide-y border-t bg-page">
-              <CheckRunRows runs={olderRuns} trust={trust} defaultOpen={false} />
+              <CheckRunRows runs={olderRuns} trust={trust} />
             </ul>
           </CollapsibleContent>
         </Collapsible>
@@ -101,11 +111,12 @@ const ROWS = { first: 12, step: 30 };
 function CheckRunRows({
   runs,
   trust,
-  defaultOpen,
+  opensByItself,
 }: {
   runs: readonly CiRunGroup[];
   trust: Trust;
-  defaultOpen: boolean;
+  /** Without it, none does. */
+  opensByItself?: (run: CiRunGroup) => boolean;
 }) {
   const shown = useMemo(() => {
     const { own, others } = splitByOrigin(runs, trust);
@@ -123,15 +134,24 @@ function CheckRunRows({
       rowHeight={ROW_HEIGHT}
       className="px-4"
     >
-      {() => <CheckRunRow run={run} trust={trust} defaultOpen={defaultOpen} />}
+      {() => <CheckRunRow run={run} trust={trust} opensByItself={opensByItself?.(run) ?? false} />}
     </ListPart>
   ));
 }
 
-function CheckRunRow({ run, trust, defaultOpen }: { run: CiRunGroup; trust: Trust; defaultOpen: boolean }) {
+function CheckRunRow({
+  run,
+  trust,
+  opensByItself,
+}: {
+  run: CiRunGroup;
+  trust: Trust;
+  opensByItself: boolean;
+}) {
   const { repo } = useRepoContext();
   const { workflowPath, trigger, branchRef, commitId, pendingRun, status, pubkey } = run;
-  const [open, setOpen] = useState(defaultOpen);
+  const [chosen, setOpen] = useState<boolean>();
+  const open = chosen ?? opensByItself;
   const nowSeconds = useNowSeconds(status === "pending");
   const event = outcomeOf(run)?.event;
   const preview = findNsitePreview([run]);

@@ -17,13 +17,15 @@ export function CommitChecks({ commitId }: { commitId: string }) {
   const trust = useRunsTrust(runs);
   const { repo } = useRepoContext();
   const ownPullRequests = useOwnPullRequests();
+  // A commit that was only proposed so far has no other checks than those of its pull request.
+  const verdict = verdictOf(runs ?? [], repo, trust, ownPullRequests) ?? verdictOf(runs ?? [], repo, trust);
   // Whoever follows a link to the checks again finds them open again.
   return (
     runs && (
       <ChecksCard
         key={visit}
         checks={checksOf(runs, commitId)}
-        verdict={verdictOf(runs, repo, trust, ownPullRequests)}
+        verdict={verdict}
         trust={trust}
         expandOnArrival={hash === "#checks"}
       />
