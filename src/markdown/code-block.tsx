@@ -5,6 +5,7 @@ import { Button } from "@/ui/controls/button";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { useIsMobile } from "@/ui/mobile-layout";
 import { nodeToText } from "@/ui/node-text";
+import { languageForCodeBlock } from "@/ui/source-text/file-language";
 import { hasLongLine } from "@/ui/source-text/source-lines";
 import { useSourceTokens } from "@/ui/source-text/use-source-tokens";
 import { inWrittenOrder } from "@/ui/source-text/written-order";
@@ -59,45 +60,10 @@ export function WrappableCodeBlock({
   );
 }
 
-/** The highlighter's name for each language that texts show in colour, with the names it goes by. */
-const HIGHLIGHT_LANGUAGES = new Map(
-  Object.entries({
-    bash: "bash sh shell zsh",
-    c: "c h",
-    cpp: "cpp c++ cc cxx hh hpp hxx",
-    css: "css",
-    diff: "diff patch",
-    dockerfile: "dockerfile docker",
-    go: "go golang",
-    html: "html xhtml",
-    ini: "ini",
-    java: "java",
-    javascript: "javascript js cjs mjs",
-    json: "json json5 jsonc",
-    jsx: "jsx",
-    kotlin: "kotlin kt kts",
-    makefile: "makefile make mk",
-    markdown: "markdown md",
-    nix: "nix nixos",
-    php: "php",
-    python: "python py",
-    ruby: "ruby rb gemspec",
-    rust: "rust rs",
-    shellsession: "shellsession console",
-    sql: "sql",
-    swift: "swift",
-    toml: "toml",
-    tsx: "tsx",
-    typescript: "typescript ts cts mts",
-    xml: "xml atom plist rss svg xsd xsl",
-    yaml: "yaml yml",
-  }).flatMap(([language, names]) => names.split(" ").map((name): [string, string] => [name, language])),
-);
-
 /** The code of a fenced block: plain at first, then coloured in place. */
 export function FencedCode({ className, children }: { className?: string; children?: ReactNode }) {
-  const name = /\blanguage-(\S+)/.exec(className ?? "")?.[1]?.toLowerCase() ?? "";
-  const language = HIGHLIGHT_LANGUAGES.get(name);
+  const name = /\blanguage-(\S+)/.exec(className ?? "")?.[1] ?? "";
+  const language = languageForCodeBlock(name);
   if (language === undefined) return <PlainCode className={className}>{children}</PlainCode>;
   return (
     <code className={className}>
