@@ -2,9 +2,6 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { groupBy } from "@/lib/group-by";
 import { unique } from "@/lib/sets";
 
-/** Offered without a search, most wanted first. */
-export const QUICK_REACTIONS = ["+", "-", "🚀", "🤙", "🙏", "❤️", "🫂", "👀", "😂"] as const;
-
 export function reactionDisplay(reaction: string): string {
   return reaction === "+" ? "👍" : reaction === "-" ? "👎" : reaction;
 }

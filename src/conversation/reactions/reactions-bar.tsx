@@ -19,12 +19,14 @@ import { useFocusAfter } from "@/ui/use-focus-after";
 import { EmojiReactionPicker } from "./emoji-reaction-picker";
 import {
   groupReactions,
-  QUICK_REACTIONS,
   type ReactionGroup,
   reactionDisplay,
   reactionOfEmoji,
   shownReactions,
 } from "./reaction-display";
+
+/** Offered without a search, most wanted first. */
+const QUICK_REACTIONS = ["+", "-", "🚀", "🤙", "🙏", "❤️", "🫂", "👀", "😂"] as const;
 
 const REMOVAL_TEXTS: DeletionTexts = {
   title: "Remove reaction?",

@@ -15,7 +15,7 @@ import { slicesOf } from "@/lib/slices";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
-import { MOST_USERS_SHOWN, normalizeSearchQuery, rankUsers, type UserSearchResult } from "./rank-users";
+import { MOST_USERS_SHOWN, normalizeSearchQuery, rankUsers, type UserSearchResult } from "./offered-users";
 
 const TYPING_PAUSE_MS = 300;
 const MOST_FOUND = 20;

@@ -7,7 +7,7 @@ import { UserAvatar } from "@/identity/people/user-avatar";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { type SuggestionField, SuggestionPopover } from "@/ui/suggestion-popover";
-import type { UserSearchResult } from "./rank-users";
+import type { UserSearchResult } from "./offered-users";
 import { useUserSearch } from "./use-user-search";
 
 const NOBODY: readonly string[] = [];

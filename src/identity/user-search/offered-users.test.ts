@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { Profile } from "@/events/profile";
-import { normalizeSearchQuery, rankUsers } from "./rank-users";
+import { normalizeSearchQuery, rankUsers } from "./offered-users";
 
 const profiles: Record<string, Profile> = {
   ada: { name: "ada", display_name: "Ada Quill" },

@@ -3,6 +3,7 @@ import { compareNames } from "@/lib/name-order";
 import { plainLetters } from "@/lib/plain-letters";
 import { nameMatchTier } from "../people/name-matching";
 
+/** So many people are offered while somebody types a name, as after "@". */
 export const MOST_USERS_SHOWN = 8;
 
 export interface UserSearchResult {
