@@ -1,5 +1,8 @@
 import type { ExplorerSource, GitPoolState } from "@/git/pool/pool-state";
 import type { RefName } from "@/lib/ref-name";
+import { formatTimeBetween } from "@/lib/time-text";
+import { urlHostname } from "@/lib/url-text";
+import { serverAddress } from "./servers/server-labels";
 
 /** What the address asks for, if anything. A server that the repository no longer names can't be shown. */
 export function requestedSource(
@@ -8,6 +11,11 @@ export function requestedSource(
 ): ExplorerSource | undefined {
   if (!parameter) return undefined;
   return parameter === "nostr" || cloneUrls.includes(parameter) ? parameter : "default";
+}
+
+/** Whether somebody chose a single server. */
+export function isManualSource(source: ExplorerSource): boolean {
+  return source !== "default" && source !== "nostr";
 }
 
 /** For links to the repository's other git pages, which keep what was chosen. */
@@ -23,4 +31,16 @@ export function effectiveSource(
   if (viewSource !== "default") return viewSource;
   const ref = refName && effectiveRefs.get(refName);
   return ref?.source === "git" ? (ref.sourceUrl ?? winnerUrl ?? "nostr") : "nostr";
+}
+
+/** What to call the source whose commits are shown. */
+export function sourceLabel(selected: ExplorerSource, effective: string): string {
+  if (effective === "nostr") return "nostr";
+  return selected === "default" ? `default (${urlHostname(effective)})` : serverAddress(effective);
+}
+
+/** By how much the servers are ahead of the signed state, in words. */
+export function gitAheadDistance({ warning }: Pick<GitPoolState, "warning">): string | undefined {
+  if (warning?.kind !== "state-behind-git") return undefined;
+  return formatTimeBetween(warning.gitCommitterDate, warning.stateCreatedAt) ?? undefined;
 }

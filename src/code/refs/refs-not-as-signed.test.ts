@@ -78,6 +78,7 @@ it("lists what servers have for a ref in the order of the clone URLs, once they 
 it.each<[Partial<StateStandingInput>, string | undefined]>([
   [{}, "all git servers in sync"],
   [{ allAnswered: false }, undefined],
+  [{ someAhead: true }, undefined],
   [{ showsNostr: false }, undefined],
   [{ mismatchCount: 1 }, "1 ref differs"],
   [{ mismatchCount: 2 }, "2 refs differ"],
@@ -91,6 +92,7 @@ it.each<[Partial<StateStandingInput>, string | undefined]>([
     isManual: false,
     hasNoState: false,
     allAnswered: true,
+    someAhead: false,
     stateBehindGit: false,
     mismatchCount: 0,
   };

@@ -7,6 +7,8 @@ export interface StateStandingInput {
   hasNoState: boolean;
   /** Every server has told its refs. */
   allAnswered: boolean;
+  /** A server is proven to be ahead on some ref, whichever. */
+  someAhead: boolean;
   stateBehindGit: boolean;
   mismatchCount: number;
 }
@@ -23,6 +25,7 @@ export function stateStanding({
   isManual,
   hasNoState,
   allAnswered,
+  someAhead,
   stateBehindGit,
   mismatchCount,
 }: StateStandingInput): StateStanding | undefined {
@@ -57,5 +60,5 @@ export function stateStanding({
         "The maintainer hasn't published a Nostr state for this repo yet. Showing git server data only.",
     };
   }
-  return showsNostr && allAnswered ? { text: "all git servers in sync" } : undefined;
+  return showsNostr && allAnswered && !someAhead ? { text: "all git servers in sync" } : undefined;
 }

@@ -8,12 +8,8 @@ import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { JsonDialog } from "@/ui/json-dialog";
 import { useMobilePopoverPlacement } from "@/ui/mobile-layout";
-import {
-  ExplorerSourceChooser,
-  isManualSource,
-  type SourceChoice,
-  sourceLabel,
-} from "../servers/explorer-source-chooser";
+import { isManualSource, sourceLabel } from "../explorer-source";
+import { ExplorerSourceChooser, type SourceChoice } from "../servers/explorer-source-chooser";
 import { AheadIcon, NostrIcon, ServerIcon } from "../servers/server-icons";
 import { hasFailed } from "../servers/server-status";
 import { type StateStandingInput, stateStanding } from "./state-standing";
@@ -26,11 +22,11 @@ function hasAnswered(server: CloneUrlState): boolean {
 /** The line that tells whose commits are shown and how the servers stand to the signed state; opens the choice. */
 export function StateStatusPopover({
   page,
-  verified: { effectiveSource, mismatchCount },
+  verified: { effectiveSource, mismatchCount, refs },
   currentRef,
   onSelectSource,
   onRefRevertToDefault,
-}: SourceChoice & { verified: Pick<VerifiedRefs, "effectiveSource" | "mismatchCount"> }) {
+}: SourceChoice & { verified: Pick<VerifiedRefs, "effectiveSource" | "mismatchCount" | "refs"> }) {
   const { repoState, stateReading } = useRepoState();
   const [open, setOpen] = useState(false);
   const [showsEvent, setShowsEvent] = useState(false);
@@ -84,6 +80,7 @@ export function StateStatusPopover({
             isManual={isManual}
             hasNoState={stateReading !== "loading" && repoState === null}
             allAnswered={!isLoading && [...page.poolState.urls.values()].every(hasAnswered)}
+            someAhead={refs.some(({ status }) => status === "state-behind")}
             stateBehindGit={page.stateBehindGit}
             mismatchCount={mismatchCount}
           />

@@ -1,8 +1,8 @@
 import { ChevronDown } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import type { ExplorerSource, GitPoolState } from "@/git/pool/pool-state";
+import type { ExplorerSource } from "@/git/pool/pool-state";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
-import { formatRelativeTime, formatTimeBetween } from "@/lib/time-text";
+import { formatRelativeTime } from "@/lib/time-text";
 import { urlHostname } from "@/lib/url-text";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
@@ -11,29 +11,14 @@ import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useMobilePopoverPlacement } from "@/ui/mobile-layout";
 import { GraspIcon } from "@/ui/pictures/grasp-icon";
+import { gitAheadDistance, isManualSource, sourceLabel } from "../explorer-source";
 import type { GitPage } from "../git-page-frame";
 import { previousStateEvent } from "../refs/ref-verification";
 import { AheadIcon, NostrIcon, ServerIcon } from "./server-icons";
-import { serverAddress } from "./server-labels";
-import { ServerSourceRow, type ShownRef, serverHasShownRef } from "./server-source-row";
+import { type ShownRef, serverHasShownRef } from "./server-refs";
+import { ServerSourceRow } from "./server-source-row";
 import { hasFailed } from "./server-status";
 import { LACKS_REF } from "./source-notes";
-
-/** By how much the servers are ahead of the signed state, in words. */
-export function gitAheadDistance({ warning }: Pick<GitPoolState, "warning">): string | undefined {
-  if (warning?.kind !== "state-behind-git") return undefined;
-  return formatTimeBetween(warning.gitCommitterDate, warning.stateCreatedAt) ?? undefined;
-}
-
-/** What to call the source whose commits are shown. */
-export function sourceLabel(selected: ExplorerSource, effective: string): string {
-  if (effective === "nostr") return "nostr";
-  return selected === "default" ? `default (${urlHostname(effective)})` : serverAddress(effective);
-}
-
-export function isManualSource(source: ExplorerSource): boolean {
-  return source !== "default" && source !== "nostr";
-}
 
 /** The retries of all servers of a page, by hand only. */
 export function ServerRetryControls({ pool, poolState }: Pick<GitPage, "pool" | "poolState">) {

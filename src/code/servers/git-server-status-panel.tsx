@@ -8,6 +8,7 @@ import { countedText } from "@/lib/number-text";
 import { shortenGraspUrlNpub } from "@/links/clone-url-text";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
+import { useCopyMark } from "@/ui/feedback/use-copy-mark";
 import { nameText } from "@/ui/name";
 import { GraspIcon } from "@/ui/pictures/grasp-icon";
 import { fullRefName, type RefListItem } from "../refs/ref-list";
@@ -15,7 +16,6 @@ import { CrossRefDiscrepancyList } from "./disagreeing-servers";
 import { ServerRetryControls } from "./explorer-source-chooser";
 import { ServerIcon } from "./server-icons";
 import { GraspOwnerChip, ProxyBadge, ServerStatusIcon } from "./server-labels";
-import { useCopyMark } from "./server-source-row";
 import { isProvenAhead, type ServerRefReport } from "./server-status";
 import { serverRefLabel, serverRefNote } from "./shown-ref-texts";
 

@@ -4,13 +4,11 @@ import { commitTimestamp } from "@/git/objects/commit-text";
 import { type CloneUrlState, commitOn, type ServerRefStatus } from "@/git/pool/clone-url-tracker";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useSingleCommit } from "@/git/pool/use-commit";
-import type { RefName } from "@/lib/ref-name";
 import { formatRelativeTime } from "@/lib/time-text";
 import { shortenGraspUrlNpub } from "@/links/clone-url-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
-import { useCopiedMark } from "@/ui/feedback/use-copied-mark";
-import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
+import { useCopyMark } from "@/ui/feedback/use-copy-mark";
 import {
   GraspOwnerChip,
   ProxyBadge,
@@ -18,17 +16,9 @@ import {
   ServerStatusIcon,
   serverErrorReason,
 } from "./server-labels";
+import { type ShownRef, serverHasShownRef } from "./server-refs";
 import { hasFailed, isProvenAhead, overallServerStatus, type ProvenRefs } from "./server-status";
 import { type SourceNote, servesPreviousState, sourceNotes } from "./source-notes";
-
-const COPIED_MS = 1_500;
-
-/** Copies a text and says so for a moment. */
-export function useCopyMark(text: string): { copied: boolean; copy: () => void } {
-  const { copied, markCopied } = useCopiedMark(COPIED_MS);
-  const copyText = useCopyWithRecovery();
-  return { copied, copy: () => copyText(text, markCopied) };
-}
 
 function statusLabel({ status, gitIsAhead, servesOlderState }: ServerStanding, hasState: boolean): string {
   if (gitIsAhead && hasState && status === "match") return "Nostr state";
@@ -42,20 +32,6 @@ function statusLabel({ status, gitIsAhead, servesOlderState }: ServerStanding, h
     unknown: "…",
   };
   return labels[status];
-}
-
-/** The ref that the page shows. */
-export interface ShownRef {
-  fullName: RefName;
-  isDefault: boolean;
-}
-
-/** Whether a server has the shown ref; undefined without one, or while the server hasn't told its refs. */
-export function serverHasShownRef(
-  state: CloneUrlState | undefined,
-  ref: ShownRef | undefined,
-): boolean | undefined {
-  return ref && state?.infoRefs?.refs.has(ref.fullName);
 }
 
 /** One server in the choice of sources: how it stands against the signed state, and the way to read from it. */
