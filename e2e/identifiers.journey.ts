@@ -51,10 +51,13 @@ export const journeys: Journeys = {
         () => pathEnds(new RegExp(`/hedgerow/issues/nevent1\\w+#${comment.id.slice(0, 15)}$`)),
       ],
       [
-        noteEncode(second.id),
+        neventEncode({ id: second.id, author: second.pubkey }), // only relays of its people have it
         () => pathEnds(new RegExp(`/hedgerow/prs/${toNevent(first.id)}/commit/${toNevent(second.id)}$`)),
       ],
-      [noteEncode(star.id), () => pathEnds(new RegExp(`/hedgerow\\?stargazer=${star.pubkey}$`))],
+      [
+        neventEncode({ id: star.id, author: star.pubkey }),
+        () => pathEnds(new RegExp(`/hedgerow\\?stargazer=${star.pubkey}$`)),
+      ],
       [
         naddrEncode({ kind: 30063, pubkey: ada.pubkey, identifier: "hedgerow@1.1" }),
         () => pathEnds(new RegExp(`/hedgerow/releases/${toNevent(release.id)}$`)),

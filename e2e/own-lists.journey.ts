@@ -2,14 +2,15 @@ import type { Locator, Page } from "playwright-core";
 import { DEFAULT_EXTRA_RELAYS, DEFAULT_NOSTR_CONNECT_RELAYS } from "../src/device/built-in-services";
 import { type Person, person } from "../world/people";
 import { RemoteSigner } from "../world/remote-signer";
+import { homesOf } from "../world/sample/sample";
+import type { World } from "../world/world";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys } from "./journey";
 import { signIn, signInRemotely } from "./sign-in";
 
-/** Where everybody in the sample publishes. */
-const outboxes = DEFAULT_EXTRA_RELAYS.slice(0, 2);
 const [ada, grace, jonas] = [person("ada"), person("grace"), person("jonas")];
+const outboxesOf = (world: World) => homesOf(world, ada.pubkey);
 
 /** The card that shows while the pointer rests on somebody's name. */
 async function cardOf(page: Page, fullName: string): Promise<Locator> {
@@ -27,7 +28,7 @@ async function follow(page: Page, fullName: string): Promise<void> {
 
 export const journeys: Journeys = {
   "people followed in two browsers stay followed in both": async ({ world, visitor }) => {
-    const relays = outboxes.map((url) => world.relay(url));
+    const relays = outboxesOf(world).map((url) => world.relay(url));
     const followed = () =>
       relays.map((relay) => {
         const [list] = relay.stored.query([{ kinds: [3], authors: [ada.pubkey] }]);
@@ -50,18 +51,18 @@ export const journeys: Journeys = {
   },
 
   "a list is not rewritten while nobody can tell its latest version": async ({ world, visitor }) => {
-    for (const url of outboxes) world.relay(url).conduct.endOfStoredAfter = "never";
+    for (const url of outboxesOf(world)) world.relay(url).conduct.endOfStoredAfter = "never";
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await signIn(page);
     await page.goto(`/${grace.npub}/tidewater`);
     await follow(page, "Grace Pentland");
     const notice = page.getByRole("region", { name: /^Notifications/ }).getByRole("listitem");
     await notice.filter({ hasText: /^Failed to follow.*None of your 2 outbox relay/ }).waitFor();
-    assert(!outboxes.some((url) => world.relay(url).heard('"kind":3,')));
+    assert(!outboxesOf(world).some((url) => world.relay(url).heard('"kind":3,')));
   },
 
   "a list signed on another device is waited for and keeps who was on it": async ({ world, visitor }) => {
-    const [outbox = ""] = outboxes;
+    const [outbox = ""] = outboxesOf(world);
     const followed = () => {
       const [list] = world.relay(outbox).stored.query([{ kinds: [3], authors: [ada.pubkey] }]);
       return list?.tags.map((tag) => tag[1]) ?? [];
@@ -89,6 +90,7 @@ export const journeys: Journeys = {
   "whoever follows nobody yet is asked before a list begins, once the relays have told that there is none":
     async ({ world, visitor }) => {
       const newcomer = person("newcomer");
+      const outboxes = DEFAULT_EXTRA_RELAYS.slice(0, 2);
       const relays = outboxes.map((url) => world.relay(url));
       const followed = () =>
         relays.map((relay) => relay.stored.query([{ kinds: [3], authors: [newcomer.pubkey] }])[0]?.tags);

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
-import { DEFAULT_EXTRA_RELAYS, DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
+import { DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
 import { person } from "../world/people";
+import { homesOf } from "../world/sample/sample";
 import type { World } from "../world/world";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
@@ -8,7 +9,6 @@ import { eventually, type Journeys } from "./journey";
 import { signIn } from "./sign-in";
 
 const [ada, cleo, grace] = [person("ada"), person("cleo"), person("grace")];
-const outboxes = DEFAULT_EXTRA_RELAYS.slice(0, 2);
 
 function announceThree(world: World): void {
   for (const [i, name] of ["first", "second", "third"].entries()) {
@@ -37,6 +37,7 @@ export const journeys: Journeys = {
     visitor,
   }) => {
     announceThree(world);
+    const outboxes = homesOf(world, ada.pubkey);
     for (const url of outboxes) world.relay(url).stored.load([ada.sign({ kind: 10617, tags: [] })]);
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await signIn(page);
@@ -105,7 +106,9 @@ export const journeys: Journeys = {
     await page.getByRole("button", { name: "Follow for Git" }).click();
     await page.getByRole("button", { name: "Unfollow for Git" }).waitFor();
     await eventually(() => {
-      const [list] = world.relay(outboxes[0] ?? "").stored.query([{ kinds: [10017], authors: [ada.pubkey] }]);
+      const [list] = world
+        .relay(homesOf(world, ada.pubkey)[0] ?? "")
+        .stored.query([{ kinds: [10017], authors: [ada.pubkey] }]);
       assert(list?.tags.some((tag) => tag[1] === grace.pubkey));
     });
   },

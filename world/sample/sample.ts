@@ -48,7 +48,17 @@ const day = 86_400;
 
 const leadCoordinate = ({ lead, id }: RepositoryPlan) => repoCoordinate(person(lead).pubkey, id);
 
-const relaysOf = ({ services }: World) => [...services.DEFAULT_EXTRA_RELAYS.slice(0, 2)];
+/** Where every client looks, and sends what people say about themselves. */
+const commonRelays = ({ services }: World) => [...services.DEFAULT_EXTRA_RELAYS.slice(0, 2)];
+
+/** The relays of somebody in the sample: one of their own, and one that few others have. None of anybody else. */
+export function homesOf(world: World, pubkey: string): string[] {
+  const place = inhabitants.findIndex(({ person: self }) => self.pubkey === pubkey);
+  const name = inhabitants[place]?.person.name;
+  if (!name) return [];
+  const relay = (host: string) => world.origin(host).replace(/^http/, "ws");
+  return [relay(`${name}-relay`), relay(`club-${1 + (place % 4)}`)];
+}
 
 async function refTags(folder: string): Promise<string[][]> {
   const format = "%(refname) %(objectname) %(*objectname)";
@@ -92,9 +102,18 @@ class Composer {
     }
   }
 
+  /** As the client does it: to the repository, to the author's relays, and to those of whom it concerns. */
+  private send(repositoryRelays: readonly string[], events: readonly NostrEvent[]): void {
+    for (const event of events) {
+      const concerned = event.tags.flatMap(([name, value = ""]) => (/^p$/i.test(name ?? "") ? value : []));
+      const homes = [event.pubkey, ...concerned].flatMap((pubkey) => homesOf(this.world, pubkey));
+      this.publish([...repositoryRelays, ...homes], [event]);
+    }
+  }
+
   addPeople(): void {
     const { services, world } = this;
-    const relays = relaysOf(world);
+    const common = commonRelays(world);
     const everyone = inhabitants.map((one) => one.person);
     const isReachableByName = world.origin("people").startsWith("https:"); // names are looked up over TLS only
     inhabitants.forEach(({ person: self, fullName, about, picture }, i) => {
@@ -108,12 +127,14 @@ class Composer {
         ...(isReachableByName && { nip05: `${self.name}@${new URL(world.origin("people")).hostname}` }),
       };
       const follows = everyone.filter((_, j) => j !== i && (i + j) % 3 !== 0);
+      const homes = homesOf(world, self.pubkey);
+      const relays = [...common, ...homes];
       const since = (daysAgo: number) => this.now - daysAgo * day - i * 977;
       this.publish(
         [...relays, ...services.DEFAULT_LOOKUP_RELAYS, ...services.SEARCH_RELAYS],
         [
           self.sign({ kind: PROFILE_KIND, created_at: since(200), content: JSON.stringify(profile) }),
-          self.sign({ kind: RELAY_LIST_KIND, created_at: since(200), tags: relays.map((url) => ["r", url]) }),
+          self.sign({ kind: RELAY_LIST_KIND, created_at: since(200), tags: homes.map((url) => ["r", url]) }),
           self.sign({
             kind: FOLLOW_LIST_KIND,
             created_at: since(30),
@@ -141,7 +162,7 @@ class Composer {
         created_at: this.now - 88 * day,
         content,
       });
-      this.publish(relays, [event]);
+      this.publish([...common, ...homesOf(world, member.pubkey)], [event]);
     }
   }
 
@@ -170,8 +191,11 @@ class Composer {
     const hosts = [...maintainers, ...moderators].map((owner) => ({ owner, ...this.hostsOf(plan, owner) }));
     const relays = hosts.flatMap((host) => host.relays);
     const isPrivate = plan.hosting === "private";
-    const itemRelays = isPrivate ? relays : [...relays, ...relaysOf(this.world)];
-    const repositoryRelays = isPrivate ? relays : [...itemRelays, ...this.services.DEFAULT_GIT_INDEX_RELAYS];
+    const repositoryRelays = isPrivate
+      ? relays
+      : [...relays, ...commonRelays(this.world), ...this.services.DEFAULT_GIT_INDEX_RELAYS];
+    const send = (events: readonly NostrEvent[], places = relays) =>
+      isPrivate ? this.publish(relays, events) : this.send(places, events);
 
     const roles = [
       ...maintainers.map((one, i) => [i === 0 ? "M" : "m", one.pubkey, String(announcedAt + i * day)]),
@@ -202,7 +226,7 @@ class Composer {
       created_at: Math.max(lastCommit, announcedAt) + 1,
       tags: [["d", plan.id], ...(await refTags(folder)), ["HEAD", "ref: refs/heads/main"]],
     });
-    this.publish(repositoryRelays, [...announcements, state]);
+    send([...announcements, state], repositoryRelays);
     this.repositories.push({ plan, folder, state, cloneUrls: hosts.flatMap((host) => host.cloneUrls) });
 
     const coordinates = maintainers.map((one) => repoCoordinate(one.pubkey, plan.id));
@@ -214,18 +238,17 @@ class Composer {
       ];
       const created_at = announcedAt + 20 * day;
       items.push(lead.sign({ kind: CI_SERVICE_REQUEST_KIND, created_at, tags }));
-      this.publish(repositoryRelays, items);
+      send(items, repositoryRelays);
     }
     const setting = { now: this.now, folder, rootCommit, cloneUrls, coordinates, relay: leadRelays[0] ?? "" };
     for (const topic of plan.talk()) {
       const events = await topicEvents(topic, setting);
       items.push(...events);
-      this.publish(itemRelays, events);
+      send(events);
     }
-    if (plan.usesCi)
-      this.publish(itemRelays, await ciRunEvents(setting, items, this.world.origin("windrow-logs")));
-    this.publish(itemRelays, await softwareEvents(plan.id, setting, this.storeFile));
-    if (!isPrivate) this.addStarsAndZaps(plan, announcements[0], itemRelays);
+    if (plan.usesCi) send(await ciRunEvents(setting, items, this.world.origin("windrow-logs")));
+    send(await softwareEvents(plan.id, setting, this.storeFile));
+    if (!isPrivate) this.addStarsAndZaps(plan, announcements[0], relays);
   }
 
   private addStarsAndZaps(
@@ -243,7 +266,7 @@ class Composer {
       .map((fan, i) =>
         zapReceipt({ sender: fan.person.name, sats: 2100 * (i + 1) }, announcement, this.now - (i + 1) * day),
       );
-    this.publish(relays, [...stars, ...(plan.lead === "ada" ? zaps : [])]);
+    this.send(relays, [...stars, ...(plan.lead === "ada" ? zaps : [])]);
   }
 
   /** Repositories that people follow and show first. */
@@ -258,10 +281,13 @@ class Composer {
       const own = coordinates.filter(({ plan }) => [plan.lead, ...plan.maintainers].includes(self.name));
       const followed = coordinates.filter((_, j) => (i + j) % 3 === 0);
       const created_at = this.now - (20 + i) * day;
-      this.publish(relaysOf(this.world), [
-        self.sign({ kind: PINNED_REPOSITORIES_KIND, created_at, tags: own.map(({ tag }) => tag) }),
-        self.sign({ kind: FOLLOWED_REPOSITORIES_KIND, created_at, tags: followed.map(({ tag }) => tag) }),
-      ]);
+      this.publish(
+        [...commonRelays(this.world), ...homesOf(this.world, self.pubkey)],
+        [
+          self.sign({ kind: PINNED_REPOSITORIES_KIND, created_at, tags: own.map(({ tag }) => tag) }),
+          self.sign({ kind: FOLLOWED_REPOSITORIES_KIND, created_at, tags: followed.map(({ tag }) => tag) }),
+        ],
+      );
     }
   }
 }
