@@ -1,4 +1,4 @@
-import { noteEncode } from "nostr-tools/nip19";
+import { neventEncode } from "nostr-tools/nip19";
 import type { Page } from "playwright-core";
 import { ciCoordinator, ciProvider } from "../world/ci-coordinator";
 import { type Person, person } from "../world/people";
@@ -214,7 +214,9 @@ export const journeys: Journeys = {
         .filter(({ tags }) => tags.some(([name, value]) => name === "w" && value?.endsWith("release.yml"))) ??
       [];
     assert(result);
-    await page.goto(`/${noteEncode(result.id)}`);
+    // Only the repository's own relays have it.
+    const [host] = world.services.DEFAULT_GRASP_SERVERS;
+    await page.goto(`/${neventEncode({ id: result.id, relays: [`wss://${host}`] })}`);
     await checks.getByText("release.yml").waitFor();
     assert.equal(new URL(page.url()).hash, hash);
     assert(new URL(page.url()).pathname.endsWith(pathname.slice(pathname.indexOf("/commit/"))));
