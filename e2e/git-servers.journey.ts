@@ -1,10 +1,11 @@
 import { dirname } from "node:path";
 import type { Page } from "playwright-core";
-import { DEFAULT_EXTRA_RELAYS, DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
+import { DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
 import { openDoor } from "../world/doors";
 import { git } from "../world/git";
 import type { GraspServer } from "../world/grasp-server";
 import { person } from "../world/people";
+import { homesOf } from "../world/sample/sample";
 import type { World } from "../world/world";
 import assert from "./assert";
 import { eventually, type Journeys } from "./journey";
@@ -191,7 +192,7 @@ export const journeys: Journeys = {
     const pushed = await commitBehindRelays(work, "main", "pushed.txt", unixNow());
     const state = stateOf("kettle", pushed);
     const asked = first.git.requests.length;
-    world.relay(DEFAULT_EXTRA_RELAYS[0] ?? "").publish(state);
+    for (const url of homesOf(world, state.pubkey)) world.relay(url).publish(state);
     for (const server of [first, second]) {
       assert.match(JSON.stringify(await server.relay.take(state)), /purgatory/);
     }
