@@ -1,13 +1,10 @@
 import { decode } from "nostr-tools/nip19";
 import { getPublicKey } from "nostr-tools/pure";
 import type { Page } from "playwright-core";
-import {
-  ACCOUNT_BOOTSTRAP_RELAYS,
-  DEFAULT_EXTRA_RELAYS,
-  DEFAULT_NOSTR_CONNECT_RELAYS,
-} from "../src/device/built-in-services";
+import { ACCOUNT_BOOTSTRAP_RELAYS, DEFAULT_NOSTR_CONNECT_RELAYS } from "../src/device/built-in-services";
 import { person } from "../world/people";
 import { RemoteSigner } from "../world/remote-signer";
+import { homesOf } from "../world/sample/sample";
 import { Wallet } from "../world/wallet";
 import { expectAccessible } from "./accessibility";
 import assert from "./assert";
@@ -208,7 +205,7 @@ export const journeys: Journeys = {
   "a signer that takes its time is asked for by name, and can be skipped": async ({ world, visitor }) => {
     const signer = new RemoteSigner(person("ada"), world);
     // The relays of her own list want to know her, so the client has something to sign at once.
-    for (const relay of DEFAULT_EXTRA_RELAYS) world.relay(relay).conduct.admits = "any key";
+    for (const relay of homesOf(world, signer.holder.pubkey)) world.relay(relay).conduct.admits = "any key";
     const page = await visitor();
     await chooseRemoteSigner(page);
     await button(page, "Copy URI").click();
