@@ -162,10 +162,12 @@ function useCheckedDownload(asset: SoftwareAsset, addresses: readonly string[]) 
   const running = useRef<AbortController>(undefined);
 
   async function fetchAndSave(): Promise<void> {
+    if (running.current) return; // the notice of an earlier failure offers it as well
     const { sha256, size } = asset;
     running.current = new AbortController();
     setReceived(0);
     const file = await fetchReleasedFile({ addresses, sha256, size }, running.current.signal, setReceived);
+    running.current = undefined;
     setReceived(undefined);
     if (file.status === "stopped") return;
     if (file.status === "fetched") return downloadFile(asset.filename, file.content);

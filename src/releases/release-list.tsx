@@ -70,7 +70,7 @@ export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
               <Badge variant="secondary">{formatCount(applications.length)}</Badge>
             </Link>
           </Button>
-          {publishing && <NewReleaseButton publishing={publishing} onOpen={write} />}
+          {publishing && <NewReleaseButton onOpen={write} />}
         </div>
       </div>
       {publishing && (
@@ -105,7 +105,7 @@ export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
         <UnreadReleasesCard reading={software.reading} onRetry={software.retry} />
       ) : filtered.length === 0 ? (
         <NoReleasesCard>
-          {publishing && <NewReleaseButton publishing={publishing} onOpen={write} label="Add release" />}
+          {publishing && <NewReleaseButton onOpen={write} label="Add release" />}
         </NoReleasesCard>
       ) : (
         <div className="flex flex-col gap-4 lg:grid lg:grid-cols-[13rem_minmax(0,1fr)]">

@@ -103,3 +103,21 @@ it.each([
   expect(isValidSoftwareAsset(event)).toBe(true);
   expect([new SoftwareAsset(event).filename, new SoftwareAsset(event).size]).toEqual([filename, undefined]);
 });
+
+it.each([
+  ["1000", 1000],
+  ["0", undefined],
+  ["000", undefined],
+  ["-1", undefined],
+  ["", undefined],
+])("an asset whose size is given as '%s' has %s bytes", (text, size) => {
+  const named = [
+    ["i", "app"],
+    ["version", "1.0"],
+    ["m", "application/zip"],
+    ["x", hash],
+    ["url", "https://a.example/b.zip"],
+  ];
+  const event = sampleEvent({ kind: 3063, tags: [...named, ["size", text]] });
+  expect(new SoftwareAsset(event).size).toBe(size);
+});

@@ -178,10 +178,10 @@ export class SoftwareAsset extends SoftwareRecord {
   get platforms(): string[] {
     return tagValues(this.event, "f");
   }
-  /** In bytes. */
+  /** In bytes. Some publishers write 0 where they don't know it. */
   get size(): number | undefined {
     const text = this.value("size");
-    return /^\d+$/.test(text) && Number.isSafeInteger(Number(text)) ? Number(text) : undefined;
+    return /^\d+$/.test(text) && Number.isSafeInteger(Number(text)) ? Number(text) || undefined : undefined;
   }
   get downloadUrl(): string | undefined {
     return webUrl(this.value("url"))?.href;

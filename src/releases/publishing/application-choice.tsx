@@ -77,7 +77,9 @@ export function NoOwnApplication({
   return (
     <div className="space-y-4 rounded-md border border-dashed px-4 py-6 text-center">
       <div className="space-y-1">
-        <p className="font-medium">No applications controlled by this account</p>
+        <p role="status" className="font-medium">
+          {settled ? "No applications controlled by this account" : "Looking for your applications…"}
+        </p>
         <p className="text-sm text-muted">
           Only the pubkey that created an application can publish its releases and software assets. Add an
           application, link one you already publish on Zapstore, or go back and switch accounts.

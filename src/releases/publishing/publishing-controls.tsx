@@ -41,18 +41,10 @@ interface PublishingProps {
 }
 
 /** Where it stands may go while the release is written: the dialog that it opens has its own place. */
-export function NewReleaseButton({
-  publishing: { account },
-  onOpen,
-  label = "New release",
-}: {
-  publishing: SoftwarePublishing;
-  onOpen: () => void;
-  label?: string;
-}) {
+export function NewReleaseButton({ onOpen, label = "New release" }: { onOpen: () => void; label?: string }) {
   const isLoaded = useLazyPart(publishDialog) !== undefined;
   return (
-    <Button busy={!isLoaded || !account.settled} onClick={onOpen}>
+    <Button busy={!isLoaded} onClick={onOpen}>
       <Plus aria-hidden />
       {label}
     </Button>
@@ -71,7 +63,11 @@ export function NewRelease({
   onOpenChange: (open: boolean) => void;
 }) {
   const { pubkey, identifier, git } = useRepoContext();
-  const isReading = usePoolStatePart(git, ({ loading }) => loading);
+  // Once servers have answered, it may still be read what their tags stand for.
+  const isReading = usePoolStatePart(
+    git,
+    ({ loading, health }) => loading || health === "ok" || health === "degraded",
+  );
   const keptAs = draftKey(publisher, releaseDraftScope(repoCoordinate(pubkey, identifier)));
   const Dialog = useLazyPart(publishDialog);
   return (

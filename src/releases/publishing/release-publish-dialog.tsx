@@ -106,6 +106,10 @@ function OpenPublisher(props: OpenPublisherProps) {
   const applications = [...props.applications, ...added];
   const own = applications.filter((application) => application.pubkey === pubkey);
   const application = own.find(({ coordinate }) => coordinate === selected) ?? own[0];
+  // It stays the one that is shown, whatever else is found meanwhile.
+  if (selected === "" && application) setSelected(application.coordinate);
+  /** The one that was chosen earlier may still be found: nothing is released as another until then. */
+  const isChoiceKnown = application?.coordinate === selected || props.accountApplicationsSettled;
 
   const [chosen, setChosen] = useState(begun.chosen);
   const [channel, setChannel] = useState(begun.channel);
@@ -178,6 +182,7 @@ function OpenPublisher(props: OpenPublisherProps) {
   const unsavedWork = useUnsavedWork(!isBlankRelease(written));
   const mayPublish =
     application !== undefined &&
+    isChoiceKnown &&
     candidateReady &&
     !existingVersions.includes(version) &&
     !isWrongCommitId(commit) &&
