@@ -32,13 +32,24 @@ export function blossomBlobUrl(server: string, sha256: string): string | undefin
 
 const LOOKING_MS = 5000;
 
-/** Whether a server says that it doesn't have the file. One that is silent, or lets no page ask, may have it. */
+/**
+ * Whether a server says that it doesn't have the file. One that is silent, or lets no page ask, may have it. It is asked
+ * for the file itself, as a download does, and told to stop: some answer questions about a file otherwise.
+ */
 export async function isBlobLost(url: string): Promise<boolean> {
+  const controller = new AbortController();
+  const timer = setTimeout(() => controller.abort(), LOOKING_MS);
   try {
-    const signal = AbortSignal.timeout(LOOKING_MS);
-    const { status } = await fetch(url, { method: "HEAD", cache: "no-store", credentials: "omit", signal });
+    const { status } = await fetch(url, {
+      cache: "no-store",
+      credentials: "omit",
+      signal: controller.signal,
+    });
     return status === 404 || status === 410;
   } catch {
     return false;
+  } finally {
+    clearTimeout(timer);
+    controller.abort();
   }
 }
