@@ -5,7 +5,7 @@ import { resolveJobTrust, resolveRunTrust } from "./run-trust";
 import type { CiTrustResolution, CiTrustResolutionSet } from "./trust-classification";
 
 /** What a maintainer asked for, where that speaks for the run. */
-export type RequestBehind = (run: CiRunGroup) => MaintainerRequest | undefined;
+type RequestBehind = (run: CiRunGroup) => MaintainerRequest | undefined;
 
 /** What speaks for the runs of one repository: all that shows or counts them takes it from here. */
 export interface RunsTrust {

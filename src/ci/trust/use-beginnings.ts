@@ -10,7 +10,7 @@ import { useStreamOf } from "../use-stream-of";
 import { type Authority, everyMaintainer } from "./maintainer-requests";
 
 /** When there was something to run: 0 where that isn't known. */
-export type BeginningOf = (run: CiRunGroup) => number;
+type BeginningOf = (run: CiRunGroup) => number;
 
 /**
  * Former maintainers could date both a request and its runs back to their time, for commits that were made long after it.

@@ -14,7 +14,7 @@ export interface DraftRecord {
   readonly answered?: AnsweredComment | undefined;
 }
 
-export interface AnsweredComment {
+interface AnsweredComment {
   readonly id: string;
   readonly author: string;
   /** The item that both are about. */

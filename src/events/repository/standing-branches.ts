@@ -68,7 +68,7 @@ export function compareStates(before: NostrEvent, after: NostrEvent): RefChanges
 }
 
 /** What a GRASP server has for one maintainer's copy; undefined when it doesn't tell. */
-export interface ServedCopy {
+interface ServedCopy {
   readonly cloneUrl: string;
   readonly refs: ReadonlyMap<RefName, Omit<PlacedRef, "name">> | undefined;
 }
@@ -136,7 +136,7 @@ export function maySomebodyGoneHaveSignedSince(repo: SignersOf, latest: NostrEve
 }
 
 /** A branch or tag that somebody who is gone had signed. */
-export interface RefToKeep extends PlacedRef {
+interface RefToKeep extends PlacedRef {
   /** The commit that the latest state has for it, and some servers as well, or may: they lag behind, or are ahead. */
   readonly instead?: string;
   /** Only one server says so, and others that could contradict it don't answer. */

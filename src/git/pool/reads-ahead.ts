@@ -1,5 +1,5 @@
 /** Something that a page is about to ask for. */
-export interface WantedSoon {
+interface WantedSoon {
   /** "diff" stands for the trees of a commit and of its parent. */
   what: "tree" | "history" | "diff" | "blob";
   /** That of the commit or file. */

@@ -8,7 +8,7 @@ import type { PrItem } from "./pull-request-model";
 // Pushes are ordered by what the clocks of their authors showed. One that runs ahead dates its owner's push after what
 // somebody else pushes later, which would be lost.
 
-export interface DatedPush {
+interface DatedPush {
   readonly id: string;
   readonly pubkey: string;
   readonly created_at: number;
@@ -16,7 +16,7 @@ export interface DatedPush {
 }
 
 /** What may have been pushed after what is dated last. */
-export interface PushesInDoubt {
+interface PushesInDoubt {
   readonly newest: DatedPush;
   /** Those of other people, oldest first. */
   readonly earlier: readonly DatedPush[];
