@@ -41,9 +41,12 @@ const summary = (essentials: NostrEvent[], judge = ofMaintainer) =>
   summarizeItem(issue, essentials, [], [], judge);
 
 describe("status", () => {
+  const one = on(1632, 200, author, [], "1".repeat(64));
+  const two = on(1631, 200, maintainer, [], "2".repeat(64));
   it.each([
     ["newest of author and maintainer", [on(1631, 200, maintainer), on(1632, 150)], "resolved"],
-    ["first met at equal times", [on(1632, 200), on(1631, 200, maintainer)], "closed"],
+    ["one with the smaller id in one second", [two, one], "closed"],
+    ["same one, whichever is read first", [one, two], "closed"],
     ["not a stranger's", [on(1632, 150), on(1630, 200, stranger)], "closed"],
     [
       "not that of another item",

@@ -20,7 +20,7 @@ import {
 } from "@/events/items/item-readers";
 import { type StatusName, statusNameFromKind } from "@/events/items/status-event";
 import { tagValues } from "@/events/tag-values";
-import { isDatedAhead } from "@/lib/newest-first";
+import { isDatedAhead, isNewerEvent } from "@/lib/newest-first";
 import { sortedUnique } from "@/lib/sets";
 
 /** A new title that counts, as the value of a "#subject" label. */
@@ -96,7 +96,7 @@ class ItemTally {
   addStatus(event: NostrEvent) {
     this.sawActivity(event);
     this.validStatusEventIds.push(event.id);
-    if (!this.status || event.created_at > this.status.created_at) this.status = event;
+    if (!this.status || isNewerEvent(event, this.status)) this.status = event;
   }
 
   addLabel(event: NostrEvent) {

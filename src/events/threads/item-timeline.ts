@@ -7,6 +7,7 @@ import { type ItemEventList, itemsOf } from "@/events/items/item-events";
 import { getItemSubject } from "@/events/items/item-readers";
 import { isStatusEvent, type StatusName, statusNameFromKind } from "@/events/items/status-event";
 import { groupBy } from "@/lib/group-by";
+import { compareEventsByTime } from "@/lib/newest-first";
 import { buildSubjectRenames } from "./current-item-state";
 import { buildThreadFor, type ReplyTreeNode } from "./reply-tree";
 
@@ -69,7 +70,8 @@ function rankOf({ type }: ItemTimelineEntry): number {
 function changeEntries(input: TimelineEvents): ItemTimelineEntry<never>[] {
   const { rootEvent: root, judge, essentials } = input;
 
-  const statuses = essentials.filter(isStatusEvent);
+  // Of several in one second, the one that counts comes last.
+  const statuses = essentials.filter(isStatusEvent).sort(compareEventsByTime);
   const labels = essentials.filter((event) => event.kind === LABEL_KIND);
   const renames = labels
     .filter((event) => judge(event, root))

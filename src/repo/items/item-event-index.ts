@@ -66,7 +66,6 @@ export function itemEventIndex(store: IEventStore): ItemEventIndex {
 export function storedItemEvents(store: IEventStore, itemIds: Iterable<string>): ItemEventLists {
   const index = itemEventIndex(store);
   const events = new Set(Array.from(itemIds).flatMap((id) => [...index.of(id)])); // one event may name several items
-  // Of two statuses of the same second the one met first counts: that must not depend on which arrived first.
   const lists = listItemEvents([...events].sort((a, b) => compareEventsByTime(b, a)));
   const counts = (receipt: NostrEvent) =>
     itemsOf(receipt).some((id) => {
