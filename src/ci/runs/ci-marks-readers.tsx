@@ -1,17 +1,8 @@
-import { use$ } from "applesauce-react/hooks/use-$";
 import { type ReactNode, useCallback, useEffect, useMemo } from "react";
 import type { RunsTrust } from "@/ci/trust/runs-trust";
-import type { RepositoryView } from "@/events/authority/repository-view";
-import { judgeOfCode } from "@/events/authority/who-may-change-items";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
-import { PATCH_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
-import { tipCommitOf } from "@/events/items/tip-commit";
 import { groupBy } from "@/lib/group-by";
-import { sortedSetKey } from "@/lib/sets";
 import { commitUrl } from "@/links/code-path";
-import { eventStore } from "@/nostr/event-store";
-import { watchStoredEvents } from "@/nostr/watch-stored-events";
-import { storedItemEvents } from "@/repo/items/item-event-index";
 import { useRepoContext } from "@/repo/repo-context";
 import { bestKnownPreview } from "./best-known-preview";
 import { checksOf } from "./ci-checks";
@@ -27,6 +18,7 @@ import {
 } from "./use-ci-runs";
 import { useOwnPullRequests } from "./use-own-pull-requests";
 import { useRunsTrust } from "./use-runs-trust";
+import { useTipCommits } from "./use-tip-commits";
 
 /** Marks of commits lead to the checks on their pages. */
 export function CommitMarksReader({ ids, onMarks }: CiMarksReaderProps) {
@@ -47,18 +39,11 @@ export function CommitMarksReader({ ids, onMarks }: CiMarksReaderProps) {
 export function PullRequestMarksReader({ ids, onMarks }: CiMarksReaderProps) {
   const { repo } = useRepoContext();
   const runs = usePullRequestsCiRuns(ids);
-  const versions = use$(
-    () =>
-      watchStoredEvents(eventStore, [
-        { kinds: [PR_UPDATE_KIND], "#E": [...ids] },
-        { kinds: [PATCH_KIND], "#e": [...ids] },
-      ]),
-    [sortedSetKey(ids)],
-  );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new version ends with another commit
+  const tips = useTipCommits(ids);
   const currentRuns = useMemo(
-    () => runs && new Map(Array.from(runs, ([id, all]) => [id, checksOf(all, tipOf(id, repo)).currentRuns])),
-    [runs, versions, repo],
+    () =>
+      runs && new Map(Array.from(runs, ([id, all]) => [id, checksOf(all, tips.get(id ?? "")).currentRuns])),
+    [runs, tips],
   );
   const draw: DrawMark = useCallback(
     (_, runs, trust) => {
@@ -69,11 +54,6 @@ export function PullRequestMarksReader({ ids, onMarks }: CiMarksReaderProps) {
   );
   useMarks(currentRuns, onMarks, draw);
   return null;
-}
-
-function tipOf(id: string | undefined, repo: RepositoryView) {
-  const root = id && eventStore.getEvent(id);
-  return root ? tipCommitOf(root, (id) => storedItemEvents(eventStore, [id]), judgeOfCode(repo)) : undefined;
 }
 
 /** Marks of the commits that a pull request's versions end with lead to what CI built from them. */

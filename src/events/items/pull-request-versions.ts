@@ -4,13 +4,19 @@ import { listedTagValues, tagValue } from "@/events/tag-values";
 import { compareEventsByTime } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 
-/** A pull request and those of its updates that count, oldest first. */
+/**
+ * A pull request and those of its updates that count, oldest first. The last push is given where it isn't the one that is
+ * dated last.
+ */
 export function pullRequestVersions(
   root: NostrEvent,
   updates: readonly NostrEvent[],
   judge: Judge,
+  lastPushId?: string,
 ): [NostrEvent, ...NostrEvent[]] {
-  return [root, ...updates.filter((update) => judge(update, root)).sort(compareEventsByTime)];
+  const byTime = updates.filter((update) => judge(update, root)).sort(compareEventsByTime);
+  const last = byTime.filter(({ id }) => id === lastPushId);
+  return [root, ...byTime.filter((update) => !last.includes(update)), ...last];
 }
 
 /** The code that a version proposes, as its author says: only history proves it. */

@@ -10,10 +10,12 @@ export function tipCommitOf(
   root: NostrEvent,
   related: (id: string) => Pick<ItemEventLists, "patches" | "prUpdateEvents">,
   judge: Judge,
+  lastPushId?: string,
 ): string | undefined {
   if (isPatchEvent(root)) {
     const patchesNaming = (id: string) => related(id).patches.map(patchEvent);
     return buildPatchRevisions(patchEvent(root), patchesNaming, judge).at(-1)?.chain.at(-1)?.commitId;
   }
-  return newestCode(pullRequestVersions(root, related(root.id).prUpdateEvents, judge)).tipCommitId;
+  return newestCode(pullRequestVersions(root, related(root.id).prUpdateEvents, judge, lastPushId))
+    .tipCommitId;
 }

@@ -1,5 +1,6 @@
 import { GitMerge } from "lucide-react";
 import type { ReactNode } from "react";
+import type { LeftOutPush } from "@/repo/items/push-order";
 import {
   AlertDialog,
   AlertDialogAction,
@@ -14,7 +15,6 @@ import {
 import { Button } from "@/ui/controls/button";
 import type { FoundMergeCommit } from "../merge/find-merge-commit";
 import type { IncludedPullRequest } from "../model/pull-requests-below";
-import type { LeftOutPush } from "../model/push-order";
 import { IncludedPrsText, LeftOutText, MergeCommitLine } from "./merge-notices";
 import { Code, countCommits, type MergedKind } from "./merge-status";
 

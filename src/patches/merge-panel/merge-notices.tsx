@@ -12,6 +12,7 @@ import { unique } from "@/lib/sets";
 import { cloneUrlLabel, describeNonGraspServer } from "@/links/clone-url-text";
 import { commitsUrl, comparePath } from "@/links/code-path";
 import type { RelayAnswer } from "@/nostr/outbox/publish-to-each-relay";
+import type { LeftOutPush } from "@/repo/items/push-order";
 import { KeptRefsText } from "@/repo/kept-refs-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
@@ -21,7 +22,6 @@ import type { FoundMergeCommit, MergeCommitSearch } from "../merge/find-merge-co
 import { MERGE_SCAN_LOOKBACK_STEP } from "../merge/find-merge-commit";
 import type { MergeBaseMismatch } from "../merge-analysis/mergeability";
 import type { IncludedPullRequest } from "../model/pull-requests-below";
-import type { LeftOutPush } from "../model/push-order";
 import { Code, type MergedKind } from "./merge-status";
 import type { StatePublication } from "./state-relay-check";
 

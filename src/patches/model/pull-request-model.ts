@@ -166,9 +166,7 @@ function prVersions(
   judge: Judge,
   lastPushId: string | undefined,
 ): Versions {
-  const versions = pullRequestVersions(root, updates, judge).sort(
-    (a, b) => Number(a.id === lastPushId) - Number(b.id === lastPushId),
-  );
+  const versions = pullRequestVersions(root, updates, judge, lastPushId);
   const [, ...later] = versions;
   const revisions = later.map((update, i) => prUpdateRevision(update, i < later.length - 1));
   return { revisions, tip: tipOf(newestCode(versions)) };

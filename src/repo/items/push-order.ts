@@ -1,9 +1,11 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { PR_UPDATE_KIND } from "@/events/event-kinds";
+import { codeOfVersion } from "@/events/items/pull-request-versions";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { comparedCommit, compareHistories } from "@/git/pool/history-queries";
 import { compareEventsByTime, isDatedBeyondError, latestEventByPubkey } from "@/lib/newest-first";
-import type { PrItem } from "./pull-request-model";
 
 // Pushes are ordered by what the clocks of their authors showed. One that runs ahead dates its owner's push after what
 // somebody else pushes later, which would be lost.
@@ -16,19 +18,20 @@ interface DatedPush {
 }
 
 /** What may have been pushed after what is dated last. */
-interface PushesInDoubt {
+export interface PushesInDoubt {
   readonly newest: DatedPush;
   /** Those of other people, oldest first. */
   readonly earlier: readonly DatedPush[];
 }
 
-/** Undefined when there are none, as nearly always. */
-export function findPushesInDoubt({ revisions }: Pick<PrItem, "revisions">): PushesInDoubt | undefined {
-  const pushes = revisions
-    .flatMap((revision): DatedPush[] => {
-      if (revision.type !== "pr-update" || !revision.tipCommitId) return [];
-      const { id, pubkey, created_at } = revision.updateEvent;
-      return [{ id, pubkey, created_at, tip: revision.tipCommitId }];
+/** From the versions of a pull request that count. Undefined when there are none, as nearly always. */
+export function findPushesInDoubt(versions: readonly NostrEvent[]): PushesInDoubt | undefined {
+  const pushes = versions
+    .flatMap((version): DatedPush[] => {
+      const { tipCommitId } = codeOfVersion(version);
+      if (version.kind !== PR_UPDATE_KIND || !tipCommitId) return [];
+      const { id, pubkey, created_at } = version;
+      return [{ id, pubkey, created_at, tip: tipCommitId }];
     })
     .sort(compareEventsByTime);
   const newest = pushes.at(-1);

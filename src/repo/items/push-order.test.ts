@@ -2,7 +2,6 @@ import { expect, test } from "vitest";
 import { PR_UPDATE_KIND } from "@/events/event-kinds";
 import { sampleEvent } from "@/events/sample-event";
 import { sampleId, samplePool } from "@/git/pool/sample-pool";
-import type { PrUpdateRevision } from "./pull-request-model";
 import { findPushesInDoubt, findPushOrder } from "./push-order";
 
 const [author, maintainer] = ["a".repeat(64), "b".repeat(64)];
@@ -11,11 +10,8 @@ const DAY = 86_400;
 // Each commit is made a second after the one before.
 const pool = samplePool("start", "first: start", "mended: first", "next: mended", "other: first");
 
-const push = (pubkey: string, tip: string, created_at: number): PrUpdateRevision => {
-  const updateEvent = sampleEvent({ kind: PR_UPDATE_KIND, pubkey, created_at });
-  const code = { tipCommitId: sampleId(tip), mergeBase: undefined, cloneUrls: [], superseded: false };
-  return { type: "pr-update", createdAt: created_at, pubkey, events: [updateEvent], updateEvent, ...code };
-};
+const push = (pubkey: string, tip: string, created_at: number) =>
+  sampleEvent({ kind: PR_UPDATE_KIND, pubkey, created_at, tags: [["c", sampleId(tip)]] });
 
 test.each([
   ["what stands on a commit of a fast clock is the last one", "next", 1, "mended", 4, "next is last"],
@@ -26,16 +22,16 @@ test.each([
   ["what was replaced days later isn't", "other", 4, "mended", 5 + DAY, "whole"],
 ])("%s", async (_, authorsTip, authorsTime, tip, time, expected) => {
   const [first, second] = [push(author, authorsTip, authorsTime), push(maintainer, tip, time)];
-  const doubt = findPushesInDoubt({ revisions: [first, second] });
+  const doubt = findPushesInDoubt([first, second]);
   const order = doubt && (await findPushOrder(pool, doubt, [], new AbortController().signal));
   const lacks = order?.leftOut.map(({ commits }) => commits?.map(({ message }) => message) ?? "something");
-  const last = order?.lastId === first.updateEvent.id ? `${authorsTip} is last` : undefined;
+  const last = order?.lastId === first.id ? `${authorsTip} is last` : undefined;
   expect(last ?? (lacks?.length ? `lacks ${lacks}` : "whole")).toBe(expected);
 });
 
 test("so is what the same person pushed since, though it went another way", async () => {
-  const revisions = [push(author, "next", 1), push(author, "other", 2), push(maintainer, "mended", 9)];
-  const doubt = findPushesInDoubt({ revisions });
+  const pushes = [push(author, "next", 1), push(author, "other", 2), push(maintainer, "mended", 9)];
+  const doubt = findPushesInDoubt(pushes);
   const order = doubt && (await findPushOrder(pool, doubt, [], new AbortController().signal));
-  expect(order).toEqual({ lastId: revisions[1]?.updateEvent.id, leftOut: [] });
+  expect(order).toEqual({ lastId: pushes[1]?.id, leftOut: [] });
 });
