@@ -77,7 +77,7 @@ export class Relay implements Host {
         description: "A relay of the world in small",
         software: "https://example.org/world-in-small",
         version: "1",
-        supported_nips: [1, 9, 11, 42, 45, 50, 62],
+        supported_nips: [1, 9, 11, 42, 45, 50, 62, 77],
       },
     };
   }
@@ -173,6 +173,8 @@ export class Relay implements Host {
     if (verb === "EVENT") this.receiveEvent(connection, first);
     else if (verb === "REQ") this.receiveRequest(connection, first, rest);
     else if (verb === "COUNT") this.receiveCount(connection, first, rest);
+    else if (verb === "NEG-OPEN") this.receiveComparison(connection, first, rest[0]);
+    else if (verb === "NEG-CLOSE") return;
     else if (verb === "CLOSE") connection.subscriptions.delete(first);
     else if (verb === "AUTH") this.receiveSignIn(connection, first);
     else this.send(connection, ["NOTICE", `unsupported: ${String(verb)}`]);
@@ -286,6 +288,24 @@ export class Relay implements Host {
     }
   }
 
+  /** Whoever compares what both sides hold (NIP-77) is told all ids at once, which needs no second message. */
+  private receiveComparison(connection: Connection, id: string, filter: Filter): void {
+    const refusal = this.refuseRequest(connection, id, [filter]);
+    if (refusal) {
+      this.send(connection, ["NEG-ERR", id, refusal]);
+      return;
+    }
+    const ids = this.stored
+      .query([filter])
+      .flatMap((event) => (this.maySee(connection, event) ? event.id : []));
+    const [version, untilTheEnd, listOfIds] = ["61", "0000", "02"];
+    this.send(connection, [
+      "NEG-MSG",
+      id,
+      [version, untilTheEnd, listOfIds, varint(ids.length), ...ids].join(""),
+    ]);
+  }
+
   private receiveSignIn(connection: Connection, event: NostrEvent): void {
     const tagValue = (name: string) => event.tags.find((tag) => tag[0] === name)?.[1];
     const relay = tagValue("relay");
@@ -301,4 +321,11 @@ export class Relay implements Host {
     const refusal = isValid ? this.refusalOf(connection) : "invalid: this does not answer the challenge";
     this.send(connection, ["OK", event.id, refusal === undefined, refusal ?? ""]);
   }
+}
+
+/** In hexadecimal: seven bits to the byte, the highest first, and a mark on all but the last. */
+function varint(value: number): string {
+  const digits = [value % 128];
+  for (let rest = value >> 7; rest > 0; rest >>= 7) digits.unshift((rest % 128) + 128);
+  return Buffer.from(digits).toString("hex");
 }

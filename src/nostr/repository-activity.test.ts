@@ -114,23 +114,35 @@ it("finds all items and all that was said about them, though the relay gives the
   expect(seen.length).toBe(closings.length);
 }, 20_000);
 
+const sameSecond = 3_000_000;
+const flood = (kind: number, ...tag: string[]) =>
+  Array.from({ length: 40 }, (_, i) =>
+    person("mallory").sign({ kind, created_at: sameSecond, tags: [tag], content: `${i}` }),
+  );
+
 it("finds what members publish, however many events strangers put into the same second", async () => {
   hurryTimers();
-  const time = 3_000_000;
-  const mallory = person("mallory");
-  const flood = (kind: number, ...tag: string[]) =>
-    Array.from({ length: 40 }, (_, i) =>
-      mallory.sign({ kind, created_at: time, tags: [tag], content: `${i}` }),
-    );
-  const item = ada.sign({ kind: 1621, created_at: time, tags: [["a", garden]] });
-  const closing = ada.sign({ kind: 1632, created_at: time, tags: [["e", item.id, "", "root"]] });
+  const item = ada.sign({ kind: 1621, created_at: sameSecond, tags: [["a", garden]] });
+  const closing = ada.sign({ kind: 1632, created_at: sameSecond, tags: [["e", item.id, "", "root"]] });
   const relay = await startRelay(item, closing, ...flood(1621, "a", garden), ...flood(1632, "e", item.id));
+  relay.relay.conduct.information = {};
   relay.relay.conduct.maxPage = 12;
   // Of one second, relays may give out the events in any order.
   relay.relay.conduct.alterAnswer = (events, filters) =>
     filters.some(({ authors }) => authors) ? events : events.filter(({ pubkey }) => pubkey !== ada.pubkey);
   open(new BehaviorSubject([garden]), relay.url);
   await expect.poll(() => eventStore.hasEvent(closing.id), { timeout: 12_000 }).toBe(true);
+}, 15_000);
+
+it("finds an outsider's issue among them too, on a relay that can tell which events it holds", async () => {
+  hurryTimers();
+  const item = cleo.sign({ kind: 1621, created_at: sameSecond, tags: [["a", garden]] });
+  const relay = await startRelay(item, ...flood(1621, "a", garden));
+  relay.relay.conduct.maxPage = 12;
+  relay.relay.conduct.alterAnswer = (events, filters) =>
+    filters.some(({ ids }) => ids) ? events : events.filter(({ id }) => id !== item.id);
+  open(new BehaviorSubject([garden]), relay.url);
+  await expect.poll(() => eventStore.hasEvent(item.id), { timeout: 12_000 }).toBe(true);
 }, 15_000);
 
 it("looks where the authors of items read, unless only the repository's relays are wanted", async () => {

@@ -16,6 +16,14 @@ interface OlderPagesOptions {
   besideCrowd?: (crowd: readonly NostrEvent[], filter: Filter) => Filter[];
 }
 
+/** More was published in one second than the relay gives out. */
+export interface Crowd {
+  /** The query for that second alone. */
+  readonly filter: Filter;
+  /** What of it is known. */
+  readonly known: readonly NostrEvent[];
+}
+
 interface Mark {
   filter: Filter;
   /** Where the next page begins: with the newest events, until one has been seen. */
@@ -35,6 +43,7 @@ export class OlderPages {
   #page: NostrEvent[] = [];
   #total = 0;
   #next: Filter[] = [];
+  #crowds: Crowd[] = [];
   /** "unfinished" until a page has come to its end, and for good when it doesn't. */
   state: "unfinished" | "more" | "read" = "unfinished";
 
@@ -61,11 +70,13 @@ export class OlderPages {
   }
 
   /** Loads one more page, if there may be one. */
-  load(request: (filters: Filter[]) => Observable<NostrEvent | "EOSE">): Observable<NostrEvent> {
+  load(
+    request: (filters: Filter[], crowds: readonly Crowd[]) => Observable<NostrEvent | "EOSE">,
+  ): Observable<NostrEvent> {
     return defer(() => {
       if (this.#next.length === 0) return EMPTY;
       this.state = "unfinished";
-      return request(this.#next).pipe(
+      return request(this.#next, this.#crowds).pipe(
         tap((message) => this.see(message)),
         filter((message) => message !== "EOSE"),
       );
@@ -76,6 +87,7 @@ export class OlderPages {
     const hasMoved = this.#marks.some(({ oldest }) => oldest < Number.POSITIVE_INFINITY);
     const isLast = this.#page.length < SMALLEST_PAGE || (this.#total > 0 && !hasMoved);
     const hidden: Filter[] = [];
+    this.#crowds = [];
     for (const mark of this.#marks) {
       // A page may end in the middle of a second: the next one begins with it, unless it held nothing else.
       const isFull = mark.oldest === mark.until && mark.until < Number.POSITIVE_INFINITY;
@@ -91,9 +103,11 @@ export class OlderPages {
   }
 
   #besideCrowd({ filter, until }: Mark): Filter[] {
-    const crowd = this.#page.filter((event) => matchFilter(filter, event));
-    const asked = this.#options.besideCrowd?.(crowd, filter) ?? [];
-    return asked.map((each) => ({ ...each, since: until, until }));
+    const known = this.#page.filter((event) => matchFilter(filter, event));
+    const ofThatSecond = { since: until, until };
+    if (known.length >= SMALLEST_PAGE) this.#crowds.push({ filter: { ...filter, ...ofThatSecond }, known });
+    const asked = this.#options.besideCrowd?.(known, filter) ?? [];
+    return asked.map((each) => ({ ...each, ...ofThatSecond }));
   }
 
   #nextPageOf({ filter, until }: Mark): Filter[] {

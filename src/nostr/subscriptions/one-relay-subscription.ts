@@ -24,9 +24,10 @@ import {
 } from "rxjs";
 import { unixNow } from "@/lib/newest-first";
 import { appResumeSignal } from "./app-resume-signal";
-import { OlderPages, SMALLEST_PAGE } from "./older-pages";
+import { type Crowd, OlderPages, SMALLEST_PAGE } from "./older-pages";
 import type { RelayProgress } from "./relay-progress";
 import { queryRelay, resilientSingleRelayRequest } from "./relay-query";
+import { readRestOfCrowd } from "./rest-of-crowd";
 import {
   ClosedByRelayError,
   cooledDown,
@@ -249,9 +250,12 @@ class OneRelaySubscription {
     );
   }
 
-  #requestPage = (filters: Filter[]): Observable<NostrEvent | "EOSE"> => {
+  #requestPage = (filters: Filter[], crowds: readonly Crowd[]): Observable<NostrEvent | "EOSE"> => {
     const { retryCount, retryDelay } = this.#options;
-    return resilientSingleRelayRequest(this.#pool, this.#url, filters, { retryCount, retryDelay });
+    return concat(
+      ...crowds.map((crowd) => readRestOfCrowd(this.#pool, this.#url, crowd)),
+      resilientSingleRelayRequest(this.#pool, this.#url, filters, { retryCount, retryDelay }),
+    );
   };
 
   /** Emits when the next cycle is due; ends without a word when there is none. */
