@@ -9,6 +9,7 @@ import { controlInForce } from "../coordinators/coordinator-state";
 import {
   type Authority,
   hadSay,
+  isAlsoForOthers,
   isMaintainerRequest,
   isRunFor,
   type MaintainerRequests,
@@ -75,7 +76,7 @@ export interface RequestSources {
   readonly requests: MaintainerRequests;
   /** What maintainers asked of coordinators at any time. */
   readonly serviceControls: readonly CiServiceControl[];
-  /** When there was something to run, as far as that is known: no run is older, whatever it says. */
+  /** When there was something to run: no run is older, whatever it says. */
   readonly beginningOf?: (run: CiRunGroup) => number;
 }
 
@@ -101,6 +102,7 @@ export function maintainerRequestBehind(
     const isTheirs = named && hadSay(repo, named.event.pubkey, Math.max(named.event.created_at, beginning));
     return isTheirs ? named : undefined;
   }
+  if (!named && isAlsoForOthers(run, repo)) return undefined;
   const start = startOf(run) ?? (named && run.createdAt);
   const controls = [
     ...serviceControls.filter(({ coordinatorPubkey }) => coordinatorPubkey === run.pubkey),
@@ -108,6 +110,16 @@ export function maintainerRequestBehind(
   ];
   const isCovered = start !== undefined && wasServiceRequested(controls, repo, Math.max(start, beginning));
   return isCovered ? { source: "service", ...named } : undefined;
+}
+
+/**
+ * Whether its date decides if a maintainer's word speaks for it. Those who have left could date a request and its runs back
+ * to their time, and so could a service that was told to stop: what they ran can't be older than its commit.
+ */
+export function restsOnItsDate(run: CiRunGroup, repo: Authority, sources: RequestSources): boolean {
+  const isCoveredAt = (time: number) =>
+    maintainerRequestBehind(run, repo, { ...sources, beginningOf: () => time }) !== undefined;
+  return isCoveredAt(0) && !isCoveredAt(Number.POSITIVE_INFINITY);
 }
 
 /**

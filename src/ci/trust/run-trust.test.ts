@@ -153,11 +153,16 @@ describe("a run counts as asked for", () => {
     expect(first?.summary).toBe(expected ?? "repository-domain");
   });
 
-  it("not when the same coordinator ran it for another repository", () => {
-    const run = runFor(["a", `30617:${stranger}:tools`], workflow, began, manual(byHand));
-    const request = requestBehind(run, [byHand], [ask(50)]);
-    const trust = resolveRunTrust(trustSet([standing, domain]), run, repo, request);
-    expect(ciTrustResolutionLabel(trust)).toBe("No known context");
+  const strangers = ["a", `30617:${stranger}:tools`];
+  it.each<[string, string[][], string]>([
+    ["another repository", [strangers, workflow, manual(byHand)], "No known context"],
+    ["either of two, and doesn't say which", [strangers, tools], "No known context"],
+    ["one of two, and names its request", [strangers, tools, service(request)], "Maintainer-directed"],
+  ])("where the same coordinator ran it for %s", (_, [repository = [], ...tags], expected) => {
+    const run = runFor(repository, began, ...tags);
+    const behind = requestBehind(run, [byHand, request], [request]);
+    const trust = resolveRunTrust(trustSet([standing, domain]), run, repo, behind);
+    expect(ciTrustResolutionLabel(trust)).toBe(expected);
   });
 
   it("not because a maintainer had another run repeated", () => {

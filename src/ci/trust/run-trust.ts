@@ -1,5 +1,5 @@
 import type { CiRunGroup, CiRunJob } from "@/events/ci/ci-run-groups";
-import { type Authority, isRunFor } from "./maintainer-requests";
+import { type Authority, isAlsoForOthers, isRunFor } from "./maintainer-requests";
 import { isOrdered, type MaintainerRequest } from "./run-request";
 import {
   type CiTrustEvidence,
@@ -40,7 +40,7 @@ export function resolveRunTrust(
  * everybody in copies of their own, and many take orders from anybody.
  */
 function isOwnAccord(run: CiRunGroup, repo: Authority): boolean {
-  return isRunFor(run, repo) && !isOrdered(run);
+  return isRunFor(run, repo) && !isAlsoForOthers(run, repo) && !isOrdered(run);
 }
 
 /** People can read it, and it speaks for nothing. */

@@ -14,18 +14,40 @@ export interface RunsTrust {
   ofJob(run: CiRunGroup, job: CiRunJob): CiTrustResolution;
 }
 
-export function requestsBehindRuns(repo: Authority, sources: RequestSources): RequestBehind {
-  return once((run) => maintainerRequestBehind(run, repo, sources));
+/** When there was something to run; "unread" where neither the device nor a git server tells. */
+export type Beginning = number | "reading" | "unread";
+
+/** By the key of the run: of those whose date decides if a maintainer's word speaks for them. */
+export type Beginnings = ReadonlyMap<string, Beginning>;
+
+const NO_BEGINNINGS: Beginnings = new Map();
+
+export function requestsBehindRuns(
+  repo: Authority,
+  sources: Omit<RequestSources, "beginningOf">,
+  beginnings = NO_BEGINNINGS,
+): RequestBehind {
+  const beginningOf = ({ key }: CiRunGroup) => {
+    const beginning = beginnings.get(key) ?? 0;
+    return typeof beginning === "number" ? beginning : Number.POSITIVE_INFINITY;
+  };
+  return once((run) => maintainerRequestBehind(run, repo, { ...sources, beginningOf }));
 }
 
 export function runsTrustOf(
   repo: Authority,
   set: CiTrustResolutionSet,
   requestBehind: RequestBehind,
+  beginnings = NO_BEGINNINGS,
 ): RunsTrust {
   return {
     requestBehind,
-    ofRun: once((run) => resolveRunTrust(set, run, repo, requestBehind(run))),
+    ofRun: once((run) => {
+      const beginning = beginnings.get(run.key);
+      if (beginning === "reading") return { phase: "loading" };
+      const trust = resolveRunTrust(set, run, repo, requestBehind(run));
+      return beginning === "unread" && trust.phase === "settled" ? { ...trust, coverage: "partial" } : trust;
+    }),
     ofJob: (run, job) => resolveJobTrust(set, run, job, repo),
   };
 }

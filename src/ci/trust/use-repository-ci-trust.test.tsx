@@ -7,6 +7,8 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { buildCiRuns } from "@/events/ci/ci-run-groups";
+import { PUBLIC_SCOPE } from "@/git/cache/scoped-memo";
+import { commitShelf } from "@/git/cache/shelves";
 import { hurryTimers } from "@/lib/test-clock";
 import { eventStore } from "@/nostr/event-store";
 import { startRelay, type TestRelay } from "@/nostr/test-relays";
@@ -78,6 +80,34 @@ it("warns of one who only names a maintainer", async () => {
 
 it("doesn't judge while a relay of the repository can't be reached", async () => {
   await expect.poll(shownTrust([relay.url, "ws://127.0.0.1:9"], trigger(loom))).toBe("Context incomplete");
+});
+
+it.each<[string, commitTime: number | undefined, shown: string]>([
+  ["a commit of that time", 1_000, "Maintainer-directed"],
+  ["a commit that was made since", 9_000, "No known context"],
+  ["a commit that nobody has", undefined, "Context incomplete"],
+])("lets a service that was told to stop date nothing back: %s", async (_, commitTime, expected) => {
+  const repo = announceRepository([relay.url]);
+  const tags = [
+    ["a", repo.selectedCoordinate],
+    ["p", loom.pubkey],
+  ];
+  relay.relay.publish(maintainer.sign({ kind: 9843, created_at: 2_000, tags }));
+  relay.relay.publish(maintainer.sign({ kind: 9844, created_at: 5_000, tags }));
+  const commitId = loom.pubkey.slice(0, 40);
+  const by = { name: "Ada", email: "", timestamp: commitTime ?? 0, timezone: "+0000" };
+  const commit = { hash: commitId, tree: commitId, parents: [], author: by, committer: by, message: "" };
+  if (commitTime !== undefined) commitShelf(PUBLIC_SCOPE).put([[commitId, commit]]);
+  const about = [
+    ["a", repo.selectedCoordinate],
+    ["c", commitId],
+    ["started_at", "3000"],
+  ];
+  const runs = buildCiRuns([loom.sign({ kind: 9842, created_at: 3_100, tags: about })], [], []);
+  const { result } = renderHook(() => useRepositoryCiTrust(repo, runs));
+  await expect
+    .poll(() => runs.map((run) => ciTrustResolutionLabel(result.current.runsTrust.ofRun(run))))
+    .toEqual([expected]);
 });
 
 it("goes on warning while a stranger signs with one new key after another", async () => {

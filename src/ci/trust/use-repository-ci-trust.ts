@@ -30,12 +30,15 @@ export function useRepositoryCiTrust(
 ): RepositoryCiTrust {
   const coordinatorState = useRepositoryCoordinatorState(repo);
   const { requests, settled: hasFoundRequests } = useMaintainerRequests(repo, runs);
-  const beginningOf = useBeginnings(repo, runs);
   const serviceControls = coordinatorState?.serviceControls;
+  const sources = useMemo(
+    () => ({ requests, serviceControls: serviceControls ?? [] }),
+    [requests, serviceControls],
+  );
+  const beginnings = useBeginnings(repo, runs, sources);
   const requestBehind = useMemo(
-    () =>
-      requestsBehindRuns(repo ?? NOBODY, { requests, serviceControls: serviceControls ?? [], beginningOf }),
-    [repo, requests, serviceControls, beginningOf],
+    () => requestsBehindRuns(repo ?? NOBODY, sources, beginnings),
+    [repo, sources, beginnings],
   );
   const found = useMemo(
     () =>
@@ -59,8 +62,8 @@ export function useRepositoryCiTrust(
     hasFoundRequests,
   });
   const runsTrust = useMemo(
-    () => runsTrustOf(repo ?? NOBODY, trust, requestBehind),
-    [repo, trust, requestBehind],
+    () => runsTrustOf(repo ?? NOBODY, trust, requestBehind, beginnings),
+    [repo, trust, requestBehind, beginnings],
   );
   return { coordinatorState, relationships, trust, runsTrust };
 }
