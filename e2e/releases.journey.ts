@@ -111,9 +111,21 @@ export const journeys: Journeys = {
     await page.getByRole("link", { name: `Download ${good}` }).click();
     await page.getByText("Downloading…").waitFor();
     await expectAccessible(page);
+    await page.getByRole("button", { name: /^Assets/, expanded: true }).click();
+    await page.getByRole("link", { name: "Issues" }).first().click();
+    await page.waitForURL(/\/issues$/);
+    await page.goBack(); // it goes on meanwhile, and can still be stopped
     await page.getByRole("link", { name: `Stop downloading ${good}` }).click();
     await page.getByRole("link", { name: `Download ${good}` }).waitFor();
-    for (const server of world.blossomServers) server.conduct.stalls = false;
+    const conductAll = (conduct: Partial<(typeof first)["conduct"]>) => {
+      for (const server of world.blossomServers) Object.assign(server.conduct, conduct);
+    };
+    conductAll({ stalls: false, neverEnds: true });
+    await page.getByRole("link", { name: `Download ${good}` }).click();
+    const wholeFile = page.getByRole("button", { name: "Download all of it" });
+    await wholeFile.waitFor();
+    conductAll({ neverEnds: false });
+    assert.equal(await hashOfDownload(page, good, wholeFile), await shownHash(page, good));
 
     for (const server of world.blossomServers) server.blobs.set(await shownHash(page, forged), other);
     await page.getByRole("link", { name: `Download ${forged}` }).click();

@@ -32,7 +32,7 @@ async function fetchFrom(addresses: string[], size: number | undefined): Promise
 }
 
 it("gives up a server that sends more than was released, and takes the file from the next", async () => {
-  expect(await fetchFrom(["endless"], bytes.length)).toEqual({ status: "forged" });
+  expect(await fetchFrom(["endless"], bytes.length)).toEqual({ status: "too-long" });
   expect(isStopped).toHaveBeenCalledWith("endless");
   expect(await fetchFrom(["endless", "honest"], bytes.length)).toMatchObject({ status: "fetched" });
 });

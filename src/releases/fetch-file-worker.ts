@@ -38,7 +38,7 @@ async function readAndHash(
 }
 
 async function fetchFrom({ addresses, sha256, size }: FileRequest): Promise<FetchedFile> {
-  let failure: "forged" | "broken-off" | "unreadable" = "unreadable";
+  let failure: Exclude<FetchedFile["status"], "fetched" | "stopped"> = "unreadable";
   for (const address of addresses) {
     let isReading = false;
     const controller = new AbortController();
@@ -52,12 +52,13 @@ async function fetchFrom({ addresses, sha256, size }: FileRequest): Promise<Fetc
       if (!response.ok || !response.body) continue;
       isReading = true;
       const file = await readAndHash(response.body, { size, onPiece: silence.heard });
-      if (file !== "too-long" && file.hash === sha256) return { status: "fetched", content: file.content };
-      failure = "forged";
       controller.abort(); // it may go on sending for ever
+      if (file === "too-long") failure = file;
+      else if (file.hash === sha256) return { status: "fetched", content: file.content };
+      else if (failure !== "too-long") failure = "forged";
     } catch {
       // The next one may have it.
-      if (isReading && failure !== "forged") failure = "broken-off";
+      if (isReading && failure === "unreadable") failure = "broken-off";
     } finally {
       silence.end();
     }

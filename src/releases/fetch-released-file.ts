@@ -2,6 +2,8 @@ export type FetchedFile =
   | { readonly status: "fetched"; readonly content: Blob }
   /** Whoever answered sent something else. */
   | { readonly status: "forged" }
+  /** Whoever answered sends more than was released, or the release tells too little. */
+  | { readonly status: "too-long" }
   /** Whoever answered stopped halfway. */
   | { readonly status: "broken-off" }
   /** Whoever asked for it no longer wants it. */
@@ -12,7 +14,7 @@ export type FetchedFile =
 export interface FileRequest {
   readonly addresses: readonly string[];
   readonly sha256: string;
-  /** In bytes; undefined where the release doesn't say. */
+  /** In bytes: no more is read. Undefined where the release doesn't say. */
   readonly size: number | undefined;
 }
 

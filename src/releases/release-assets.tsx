@@ -1,5 +1,6 @@
+import { use$ } from "applesauce-react/hooks/use-$";
 import { ChevronRight, Download, LoaderCircle } from "lucide-react";
-import { type MouseEvent, type ReactNode, useRef, useState } from "react";
+import { type MouseEvent, type ReactNode, useState } from "react";
 import type { SoftwareAsset, SoftwareRelease } from "@/events/software/software-records";
 import { formatByteSize } from "@/lib/number-text";
 import { unique } from "@/lib/sets";
@@ -10,13 +11,12 @@ import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
 import { Skeleton } from "@/ui/controls/skeleton";
-import { downloadFile } from "@/ui/download-file";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
 import { inWrittenOrder } from "@/ui/source-text/written-order";
 import { useAddressedAnchors, useAnchorHighlight } from "@/ui/use-anchor-highlight";
-import { fetchReleasedFile } from "./fetch-released-file";
+import { downloadReleased, fileDownloads$ } from "./file-downloads";
 import type { LoadedReleases } from "./use-repository-releases";
 
 const HIGHLIGHTS = { strong: "bg-accent-soft", subtle: "bg-accent-soft/50", none: "" } as const;
@@ -148,6 +148,8 @@ function ReleaseAssetRow({ asset }: { asset: SoftwareAsset }) {
 
 const DOWNLOAD_FAILURES = {
   forged: "The server sent another file than the one that was released. It was not saved.",
+  "too-long":
+    "The server sends more than the release says. Its checksum tells whether it is the released file, once all of it is here.",
   "broken-off": "The connection broke off before the whole file had arrived.",
   unreadable: "No server lets this page read the file, so its checksum can't be checked here.",
 } as const;
@@ -158,46 +160,41 @@ const DOWNLOAD_FAILURES = {
  */
 function useCheckedDownload(asset: SoftwareAsset, addresses: readonly string[]) {
   const { toast } = useRecoveryToast();
-  const [received, setReceived] = useState<number>();
-  const running = useRef<AbortController>(undefined);
+  const running = use$(fileDownloads$).get(asset.event.id);
 
-  async function fetchAndSave(): Promise<void> {
-    if (running.current) return; // the notice of an earlier failure offers it as well
-    const { sha256, size } = asset;
-    running.current = new AbortController();
-    setReceived(0);
-    const file = await fetchReleasedFile({ addresses, sha256, size }, running.current.signal, setReceived);
-    running.current = undefined;
-    setReceived(undefined);
-    if (file.status === "stopped") return;
-    if (file.status === "fetched") return downloadFile(asset.filename, file.content);
+  async function download(size = asset.size): Promise<void> {
+    const { sha256, filename } = asset;
+    const status = await downloadReleased(asset, { addresses, sha256, size });
+    if (status === undefined || status === "fetched" || status === "stopped") return;
+    const ways = {
+      unreadable: {
+        label: "Download unchecked",
+        action: () => window.open(addresses[0], "_blank", "noopener,noreferrer"),
+      },
+      "too-long": { label: "Download all of it", action: () => download(Number.POSITIVE_INFINITY) },
+      forged: { action: download },
+      "broken-off": { action: download },
+    };
     toast({
-      title: `Failed to download ${asset.filename}`,
+      title: `Failed to download ${filename}`,
       variant: "destructive",
-      description: DOWNLOAD_FAILURES[file.status],
-      recovery:
-        file.status === "unreadable"
-          ? {
-              label: "Download unchecked",
-              action: () => window.open(addresses[0], "_blank", "noopener,noreferrer"),
-            }
-          : { action: fetchAndSave },
+      description: DOWNLOAD_FAILURES[status],
+      recovery: ways[status],
     });
   }
 
   return {
     /** Undefined while nothing is being downloaded. */
-    progress:
-      received === undefined
-        ? undefined
-        : asset.size
-          ? `${Math.min(100, Math.floor((100 * received) / asset.size))}%`
-          : formatByteSize(received),
+    progress: running && progressText(running.received, asset.size),
     download(event: MouseEvent) {
       if (event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return;
       event.preventDefault();
-      if (received === undefined) void fetchAndSave();
-      else running.current?.abort();
+      if (running) running.stop();
+      else void download();
     },
   };
+}
+
+function progressText(received: number, size: number | undefined): string {
+  return size && received <= size ? `${Math.floor((100 * received) / size)}%` : formatByteSize(received);
 }

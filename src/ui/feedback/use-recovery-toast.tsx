@@ -39,7 +39,7 @@ export function useRecoveryToast() {
   }, []);
 
   const raise = useCallback(({ recovery, ...fields }: RecoveryToastFields) => {
-    if (!recovery) return toast(fields);
+    if (!recovery || !mounted.current) return toast(fields);
     const { action, label = "Retry now" } = recovery;
     const raisedFor = currentScope.current;
     const raisedAt = window.location.href;
