@@ -1,13 +1,8 @@
 import { LoaderCircle } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { DraftSaveWarning } from "@/conversation/drafts/draft-save-warning";
-import type { RepoCoordinate } from "@/events/coordinates";
-import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
-import { accounts } from "@/identity/accounts/accounts";
-import { runnerOf } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { containsSecretKey, SECRET_KEY_WARNING } from "@/lib/identifier-patterns";
-import { isBlobLost } from "@/nostr/blossom/blossom-servers";
 import { Button } from "@/ui/controls/button";
 import {
   Dialog,
@@ -20,49 +15,22 @@ import {
 import { Field } from "@/ui/controls/field";
 import { ProgressBar } from "@/ui/controls/progress-bar";
 import { Textarea } from "@/ui/controls/textarea";
-import { toast } from "@/ui/feedback/toast-store";
 import { ApplicationEditorDialog } from "../applications/application-editor-dialog";
 import { LinkApplicationDialog } from "../applications/link-application-dialog";
 import { SubmissionFailure } from "../applications/submission-failure";
-import { useSubmission } from "../applications/use-submission";
 import { useUnsavedWork } from "../applications/use-unsaved-work";
-import type { KnownGitTags } from "../release-versions";
 import { ApplicationField, NoOwnApplication } from "./application-choice";
 import { RELEASE_CHANNELS } from "./asset-choices";
 import { ChoiceOrOwnField } from "./choice-or-own-field";
-import type { SoftwarePublicationPreflight } from "./publication-preflight";
-import { createReleasePublisher, type ReleaseStep, releaseStepLabel } from "./publish-release";
-import { isBlankRelease } from "./release-draft";
+import { releaseStepLabel } from "./publish-release";
 import { ReleaseFiles } from "./release-files";
-import {
-  chosenBuild,
-  isWrongCommitId,
-  releasedVersions,
-  releaseProblem,
-  versionChoices,
-} from "./release-form";
-import { useAssetUploads } from "./use-asset-uploads";
-import { openKeptRelease, useKeptRelease } from "./use-kept-release";
-import { useReleaseVersionAvailability } from "./use-release-version-availability";
+import { type ReleasableSoftware, useReleaseEditing } from "./use-release-editing";
+import { type ReleaseDestination, useReleasePublishing } from "./use-release-publishing";
 import { VersionFields } from "./version-fields";
 
-interface ReleasePublishDialogProps {
-  /** Where the device keeps a release of this repository that this account hasn't finished. */
-  keptAs: string;
+interface ReleasePublishDialogProps extends ReleasableSoftware, ReleaseDestination {
   open: boolean;
   onOpenChange: (open: boolean) => void;
-  /** Those of the repository. */
-  applications: readonly SoftwareApplication[];
-  /** All that the signed-in person publishes, and whether that list is complete. */
-  accountApplications: readonly SoftwareApplication[];
-  accountApplicationsSettled: boolean;
-  existingReleases: readonly SoftwareRelease[];
-  /** The newest first. */
-  gitTags: KnownGitTags;
-  /** Those of the confirmed maintainers. */
-  repoCoordinates: readonly RepoCoordinate[];
-  relayHint: string | undefined;
-  publisherPreflight: SoftwarePublicationPreflight | undefined;
 }
 
 /** Publishes a new version of software, with its files. */
@@ -89,104 +57,20 @@ interface OpenPublisherProps extends ReleasePublishDialogProps {
 }
 
 function OpenPublisher(props: OpenPublisherProps) {
-  const { onOpenChange, repoCoordinates, relayHint, publisherPreflight } = props;
+  const { onOpenChange, repoCoordinates, relayHint, publisherPreflight, gitTags } = props;
   const pubkey = useActivePubkey();
-  const [kept] = useState(() => openKeptRelease(props.keptAs));
-  const { begun } = kept;
-  const [selected, setSelected] = useState(begun.application || props.lastSelected);
+  const release = useReleaseEditing(props, props.lastSelected);
+  const { applications, application, chosen, notes, uploads, drafts } = release;
+  const { submission, step, mayPublish, publishRelease } = useReleasePublishing(props, release, () =>
+    onOpenChange(false),
+  );
+  const { busy } = submission;
+  const unsavedWork = useUnsavedWork(!release.isBlank);
+  const [nested, setNested] = useState<"editor" | "link">();
   const select = (coordinate: string) => {
-    setSelected(coordinate);
+    release.select(coordinate);
     props.onSelect(coordinate);
   };
-  // One that was just created or linked may not have reached the repository's list yet.
-  const added = props.accountApplications.filter(
-    ({ coordinate }) =>
-      coordinate === selected && !props.applications.some((listed) => listed.coordinate === coordinate),
-  );
-  const applications = [...props.applications, ...added];
-  const own = applications.filter((application) => application.pubkey === pubkey);
-  const application = own.find(({ coordinate }) => coordinate === selected) ?? own[0];
-  // It stays the one that is shown, whatever else is found meanwhile.
-  if (selected === "" && application) setSelected(application.coordinate);
-  /** The one that was chosen earlier may still be found: nothing is released as another until then. */
-  const isChoiceKnown = application?.coordinate === selected || props.accountApplicationsSettled;
-
-  const [chosen, setChosen] = useState(begun.chosen);
-  const [channel, setChannel] = useState(begun.channel);
-  const [notes, setNotes] = useState(begun.notes);
-  const { uploads, drafts } = useAssetUploads(begun.files);
-  const written = {
-    application: selected || (application?.coordinate ?? ""),
-    chosen,
-    channel,
-    notes,
-    files: drafts,
-  };
-  const isKept = useKeptRelease(kept, written);
-  const [publish] = useState(createReleasePublisher);
-  const [step, setStep] = useState<ReleaseStep>();
-  const [nested, setNested] = useState<"editor" | "link">();
-
-  const { gitTags } = props;
-  const choices = versionChoices(typeof gitTags === "string" ? [] : gitTags);
-  const build = chosenBuild(chosen, choices);
-  const { version, commit } = build;
-  const existingVersions = releasedVersions(props.existingReleases, application);
-  const { candidateReady, publishIfNew } = useReleaseVersionAvailability(
-    publisherPreflight,
-    application?.appId,
-    version,
-  );
-
-  const submission = useSubmission("Failed to publish release", () =>
-    releaseProblem({
-      pubkey,
-      application,
-      existingVersions,
-      tagOfTypedVersion:
-        chosen?.from === "text" ? choices.find((choice) => choice.version === version) : undefined,
-      version,
-      commit,
-      channel,
-      notes,
-      drafts,
-    }),
-  );
-  const { busy, submit } = submission;
-  const publishRelease = () =>
-    submit(async () => {
-      const runner = runnerOf(accounts.active);
-      if (!application) return;
-      if (!publisherPreflight) throw new Error("Software publication checks are not ready yet.");
-      await uploads.refuseLost(isBlobLost);
-      const files = drafts.flatMap(({ upload, file, id, ...details }) =>
-        upload.status === "uploaded" ? { ...details, ...upload.uploaded } : [],
-      );
-      await publish(
-        { application, version, channel, commit, notes, files, repoCoordinates, relayHint },
-        runner,
-        (write) =>
-          publisherPreflight.executeApplication(application.appId, application.event.id, () =>
-            publishIfNew(write),
-          ),
-        setStep,
-      );
-      kept.forget();
-      toast({
-        title: "Release published",
-        description: `${application.name} ${version} is now available.`,
-      });
-      onOpenChange(false);
-    });
-
-  const unsavedWork = useUnsavedWork(!isBlankRelease(written));
-  const mayPublish =
-    application !== undefined &&
-    isChoiceKnown &&
-    candidateReady &&
-    !existingVersions.includes(version) &&
-    !isWrongCommitId(commit) &&
-    drafts.every((draft) => draft.upload.status === "uploaded" && !isWrongCommitId(draft.commit));
   return (
     <Dialog open onOpenChange={() => !busy && onOpenChange(false)}>
       <DialogContent className="max-w-3xl" {...unsavedWork}>
@@ -207,16 +91,16 @@ function OpenPublisher(props: OpenPublisherProps) {
             if (mayPublish && !busy) void publishRelease();
           }}
         >
-          {!isBlankRelease(begun) && (
+          {release.wasBegunEarlier && (
             <BegunEarlier
               onStartOver={() => {
-                kept.forget();
+                release.forget();
                 props.onStartOver();
               }}
               disabled={busy}
             />
           )}
-          <DraftSaveWarning saved={isKept} />
+          <DraftSaveWarning saved={release.isKept} />
           {application ? (
             <>
               <div className="grid gap-4 sm:grid-cols-2">
@@ -230,14 +114,11 @@ function OpenPublisher(props: OpenPublisherProps) {
                 />
                 <VersionFields
                   chosen={chosen}
-                  onChoose={(next) => {
-                    if (next.from === "tag") for (const { id } of drafts) uploads.change(id, { commit: "" });
-                    setChosen(next);
-                  }}
-                  build={build}
-                  choices={choices}
+                  onChoose={release.choose}
+                  build={release.build}
+                  choices={release.choices}
                   gitTags={gitTags}
-                  existingVersions={existingVersions}
+                  existingVersions={release.existingVersions}
                   disabled={busy}
                 />
                 <ChoiceOrOwnField
@@ -245,8 +126,8 @@ function OpenPublisher(props: OpenPublisherProps) {
                   choices={RELEASE_CHANNELS}
                   ownLabel="Custom channel"
                   placeholder="Enter a channel"
-                  value={channel}
-                  onChange={setChannel}
+                  value={release.channel}
+                  onChange={release.setChannel}
                   disabled={busy}
                 />
               </div>
@@ -261,7 +142,7 @@ function OpenPublisher(props: OpenPublisherProps) {
                     value={notes}
                     disabled={busy}
                     placeholder="What changed? Markdown is supported."
-                    onChange={(event) => setNotes(event.target.value)}
+                    onChange={(event) => release.setNotes(event.target.value)}
                   />
                 )}
               </Field>
@@ -270,7 +151,7 @@ function OpenPublisher(props: OpenPublisherProps) {
                 drafts={drafts}
                 disabled={busy}
                 showCommitInput={chosen?.from === "text"}
-                commitDisabled={version === ""}
+                commitDisabled={release.build.version === ""}
                 showsProblems={submission.problem !== undefined}
               />
             </>
