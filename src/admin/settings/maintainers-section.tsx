@@ -8,7 +8,6 @@ import { RefusalText } from "@/admin/membership/refusal-text";
 import { previewRosterChange } from "@/admin/membership/roster-preview";
 import { listedByMap } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { ROLE_TAG_NAMES } from "@/events/authority/role-record";
 import { otherLeads } from "@/events/authority/succession";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { countedText } from "@/lib/number-text";
@@ -24,15 +23,8 @@ import { BranchChoice } from "./branch-choice";
 import { LeadMaintainerRow, LeadPill } from "./lead-maintainer-help";
 import { LeaveRepository } from "./leave-repository";
 import { RosterSideEffects } from "./roster-side-effects";
+import { mayEditRoster, type StagedRoster } from "./staged-roster";
 import { UserSearchInput } from "./user-search-input";
-
-/** Who is to be asked and who is to go, until the page is saved. */
-export interface StagedRoster {
-  readonly invited: readonly string[];
-  readonly removed: readonly string[];
-  /** What the last to sign the branches did to them goes with that person. */
-  readonly restoresBranches?: boolean;
-}
 
 interface MaintainersSectionProps {
   repo: RepositoryView;
@@ -40,20 +32,6 @@ interface MaintainersSectionProps {
   staged: StagedRoster;
   onStage: (staged: StagedRoster) => void;
   membership: MembershipMutation;
-}
-
-/** The lead, or whoever is alone and has named nobody yet. */
-export function mayEditRoster(repo: RepositoryView): boolean {
-  const { selectedMaintainer, confirmedMaintainers, confirmedAnnouncements, leadResolution } = repo;
-  if (leadResolution.leadMaintainer === selectedMaintainer) return true;
-  const own = confirmedAnnouncements.find(({ pubkey }) => pubkey === selectedMaintainer);
-  return (
-    leadResolution.source === "none" &&
-    confirmedMaintainers.length === 1 &&
-    confirmedMaintainers[0] === selectedMaintainer &&
-    !repo.maintainerEdges.some(({ from }) => from === selectedMaintainer) &&
-    !own?.tags.some(([name = ""]) => ROLE_TAG_NAMES.has(name))
-  );
 }
 
 const counted = (count: number, word: string) => (count === 0 ? [] : [countedText(count, word)]);

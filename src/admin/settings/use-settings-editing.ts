@@ -10,7 +10,7 @@ import {
   settingsFormOf,
 } from "./settings-form";
 
-interface SettingsEditing {
+export interface SettingsEditing {
   readonly form: SettingsForm;
   readonly upstream: UpstreamField;
   /** Fields that were changed here and elsewhere: the person has to choose before anything is saved. */

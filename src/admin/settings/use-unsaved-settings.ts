@@ -1,0 +1,83 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import { useMemo, useState } from "react";
+import { useRepositoryMembershipMutation } from "@/admin/membership/use-membership-mutation";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { upstreamMatchesRepo } from "@/events/repository/upstreams";
+import { branchName } from "@/lib/ref-name";
+import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
+import { useRepoState } from "@/repo/repo-context";
+import { announcementFields, changedFields, isInfrastructureComplete, settingsFormOf } from "./settings-form";
+import { mayEditRoster, type StagedRoster, stillToDo } from "./staged-roster";
+import type { SettingsEditing } from "./use-settings-editing";
+
+const NOBODY: StagedRoster = { invited: [], removed: [] };
+
+export interface OwnRepository {
+  resolved: ResolvedRepository;
+  repo: RepositoryView;
+  /** The person's own, with the texts that count now. */
+  announcement: NostrEvent;
+}
+
+/** What a maintainer has changed of the fields, the roster and the default branch, and whether it can be saved like this. */
+export function useUnsavedSettings(
+  { resolved, repo, announcement }: OwnRepository,
+  { form, upstream, conflicts }: SettingsEditing,
+) {
+  const { repoState, stateReading } = useRepoState();
+  const membership = useRepositoryMembershipMutation({ resolved, repoState });
+
+  const saved = settingsFormOf(announcement);
+  const isOwnUpstream = upstreamMatchesRepo(form.upstream, announcement.pubkey, repo.identifier, [
+    ...repo.cloneUrls,
+    ...form.otherGitServers,
+  ]);
+  const written = isOwnUpstream ? { ...form, upstream: saved.upstream } : form;
+  const hasNewFields = changedFields(saved, written).length > 0;
+
+  const [chosenRoster, stage] = useState(NOBODY);
+  const staged = useMemo(() => stillToDo(chosenRoster, repo), [chosenRoster, repo]);
+  const hasNewRoster = staged.invited.length + staged.removed.length > 0;
+
+  const [chosenBranch, chooseBranch] = useState<string>();
+  const branches = repoState?.refs.flatMap(({ name }) => branchName(name) ?? []).sort();
+  const headBranch = repoState?.headBranch;
+  const branch = chosenBranch ?? headBranch ?? branches?.[0] ?? "";
+  const hasNewBranch = chosenBranch !== undefined && chosenBranch !== headBranch;
+
+  const mayPublishFields = form.name.trim() !== "" && isInfrastructureComplete(form);
+  const mayPublishRoster =
+    (mayEditRoster(repo) || staged.invited.length === 0) &&
+    membership?.enabled === true &&
+    membership.pendingIntent === undefined &&
+    stateReading !== "loading";
+  const isReady =
+    (hasNewFields || hasNewRoster || hasNewBranch) &&
+    (!hasNewFields || mayPublishFields) &&
+    (!hasNewRoster || mayPublishRoster) &&
+    !upstream.isUnreadable &&
+    !isOwnUpstream &&
+    upstream.status !== "loading" &&
+    conflicts.length === 0;
+
+  return {
+    membership,
+    saved,
+    isOwnUpstream,
+    staged,
+    stage,
+    branches,
+    headBranch,
+    branch,
+    chooseBranch,
+    isReady,
+    changes: () => ({
+      fields: hasNewFields ? announcementFields(announcement, form, repo.cloneUrls) : undefined,
+      announcementId: announcement.id,
+      roster: hasNewRoster ? { addPubkeys: staged.invited, removePubkeys: staged.removed } : undefined,
+      restoresBranches: staged.restoresBranches === true,
+      branch: hasNewBranch ? branch : undefined,
+      stateId: repoState?.event.id,
+    }),
+  };
+}
