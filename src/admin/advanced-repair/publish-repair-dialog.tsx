@@ -50,7 +50,9 @@ function Confirmation({
     reading.then(setBranches, (error) => setBranches({ failure: messageOf(error, "No server answers.") }));
   }, [reading]);
   const known =
-    branches && !("failure" in branches) && branches.onlyThere.length === 0 ? branches : undefined;
+    branches && !("failure" in branches) && branches.onlyThere.length + branches.leftBehind.length === 0
+      ? branches
+      : undefined;
   return (
     <>
       <AlertDialogHeader>
@@ -99,12 +101,19 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
         moment.
       </p>
     );
-  const { takeOver, fallBack, dropped, onlyThere, isUnread } = branches;
+  const { takeOver, fallBack, dropped, onlyThere, leftBehind, isUnread } = branches;
   if (onlyThere.length > 0)
     return (
       <p className="text-danger">
         These branches and tags are only on the git server of who joins, which would drop them:{" "}
         <Names>{onlyThere}</Names>. Propose them here as a pull request first, or delete them there.
+      </p>
+    );
+  if (leftBehind.length > 0)
+    return (
+      <p className="text-danger">
+        Of the git servers, only those that the repository would no longer name have{" "}
+        <Names>{leftBehind}</Names>. Push them to the others first.
       </p>
     );
   if (!takeOver && !fallBack && dropped.length === 0 && !isUnread)

@@ -34,6 +34,8 @@ export interface RepairedBranches {
   readonly dropped: readonly { readonly pubkey: string; readonly names: readonly string[] }[];
   /** Of these, what is on no server of the repository. */
   readonly onlyThere: readonly string[];
+  /** Branches and tags that are only on git servers which the repository names no longer. */
+  readonly leftBehind: readonly string[];
   /** Too few git servers tell what somebody gone had pushed. */
   readonly isUnread: boolean;
 }
@@ -125,6 +127,26 @@ async function readOwnRefs(
   return [...new Map(refs.map((ref) => [`${ref.name} ${ref.commitId}`, ref])).values()];
 }
 
+/** The repository names the git servers of its people: with who goes, theirs go as well. */
+async function findLeftBehind(
+  { before, after }: RepairedTeam,
+  standing: readonly PlacedRef[],
+  openServers: OpenServers,
+): Promise<PlacedRef[]> {
+  const going = without(before.cloneUrls, after.cloneUrls);
+  if (going.length === 0) return [];
+  const ids = unique(standing.map(({ commitId }) => commitId));
+  const [gone, left] = await Promise.all(
+    [going, after.cloneUrls].map((cloneUrls) =>
+      withServers(openServers, cloneUrls, (pool, signal) => pool.probeCommitsOnNetwork(ids, signal)),
+    ),
+  );
+  return standing.filter(({ commitId }) => {
+    const id = commitId.toLowerCase();
+    return gone?.has(id) && !left?.has(id);
+  });
+}
+
 const shortName = ({ name }: PlacedRef) => shortRefName(name);
 
 export async function readRepairedBranches(
@@ -134,7 +156,8 @@ export async function readRepairedBranches(
   openServers: OpenServers,
 ): Promise<RepairedBranches> {
   const { pubkey } = announcement;
-  const nothing = { takeOver: undefined, fallBack: undefined, dropped: [], onlyThere: [], isUnread: false };
+  const noChange = { takeOver: undefined, fallBack: undefined, dropped: [], isUnread: false };
+  const nothing = { ...noChange, onlyThere: [], leftBehind: [] };
   const { announcements, states } = await readNamed(repo, simulated);
   const team = repairedTeam(repo, announcement, simulated, announcements);
   if (!team) return nothing;
@@ -169,6 +192,7 @@ export async function readRepairedBranches(
       : await withServers(openServers, team.before.cloneUrls, (pool, signal) =>
           pool.probeCommitsOnNetwork(ids, signal),
         );
+  const leftBehind = await findLeftBehind(team, [...standing.values()], openServers);
   const isOnlyThere = ({ commitId }: PlacedRef) => !found?.has(commitId.toLowerCase());
   return {
     takeOver: isMoved && after.includes(pubkey) ? branches : undefined,
@@ -178,6 +202,7 @@ export async function readRepairedBranches(
       return names.length > 0 ? { pubkey, names: unique(names) } : [];
     }),
     onlyThere: unique(foreign.flatMap(({ refs }) => refs.filter(isOnlyThere).map(shortName))),
+    leftBehind: leftBehind.map(shortName),
     isUnread: elsewhere === undefined,
   };
 }

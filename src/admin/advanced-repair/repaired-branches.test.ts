@@ -1,0 +1,40 @@
+import { expect, test, vi } from "vitest";
+import { A, announcement, B, repositoryOf } from "@/events/authority/test-announcements";
+import { sampleEvent } from "@/events/sample-event";
+import type { OpenServers } from "@/git/push/read-refs-to-keep";
+import { readRepairedBranches } from "./repaired-branches";
+
+const states = vi.hoisted(() => ({ all: [] as unknown[] }));
+vi.mock("@/nostr/loaders/current-replaceable", () => ({ findRepositoryStates: () => states.all }));
+vi.mock("@/nostr/read-before-write/ask-relays", () => ({ askRelays: async () => ({ events: [] }) }));
+
+const MAIN = "1".repeat(40);
+const [ofAda, ofBen] = ["https://a.example/docs.git", "https://b.example/docs.git"];
+
+test.each([
+  ["only they have the code", [ofBen], ["main"]],
+  ["the lead has it as well", [ofAda, ofBen], []],
+  ["no server has it any more", [], []],
+])(
+  "whoever ends their own role is told which branches would go with their git server: %s",
+  async (_, having, leftBehind) => {
+    const state = sampleEvent({
+      kind: 30618,
+      pubkey: A,
+      tags: [
+        ["d", "docs"],
+        ["refs/heads/main", MAIN],
+      ],
+    });
+    states.all = [state];
+    const own = announcement(B, `M A 10 | m B 10 | clone ${ofBen}`);
+    const repo = repositoryOf(A, announcement(A, `M A 10 | m B 10 | clone ${ofAda}`), own);
+    const openServers = (async (cloneUrls: readonly string[]) => ({
+      probeCommitsOnNetwork: async (ids: readonly string[]) =>
+        new Set(cloneUrls.some((url) => having.includes(url)) ? ids : []),
+      dispose: () => {},
+    })) as unknown as OpenServers;
+    const ended = announcement(B, `M A 10 | m B 10 900 | clone ${ofBen}`, 2000);
+    expect(await readRepairedBranches(repo, own, ended, openServers)).toMatchObject({ leftBehind });
+  },
+);
