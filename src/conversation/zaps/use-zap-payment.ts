@@ -3,6 +3,7 @@ import { use$ } from "applesauce-react/hooks/use-$";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { extraRelaysSetting } from "@/device/settings";
 import { ZapRequestFactory } from "@/events/discussion/zap-events";
+import { getEventRelayHint } from "@/events/relay-hints";
 import type { SignerAccount } from "@/identity/accounts/use-signer-account";
 import { fetchZapInvoice, type LnurlPayInfo, type ZapInvoice } from "@/identity/wallet/lnurl-pay";
 import { throwIfAborted } from "@/lib/abort-signals";
@@ -94,7 +95,9 @@ export function useZapPayment(target: NostrEvent, onDone: () => void): ZapPaymen
         fallback: extraRelaysSetting.value,
       });
       const millisats = sats * 1000;
-      const template = await ZapRequestFactory.event(target, millisats, relays, { message: message.trim() });
+      const relayHint = getEventRelayHint(target.id);
+      const about = { message: message.trim(), ...(relayHint && { relayHint }) };
+      const template = await ZapRequestFactory.event(target, millisats, relays, about);
       const zapRequest = await account.signer.signEvent(template);
       throwIfAborted(signal);
       const invoice = await fetchZapInvoice(info, zapRequest, millisats, signal);

@@ -46,6 +46,20 @@ it("finds an issue that a status is about, on its author's relays or on those of
   await expect.poll(areFound, { timeout: 12_000 }).toBe(true);
 }, 15_000);
 
+it("finds an issue that somebody paid for, though its author has other relays by now", async () => {
+  const issue = issueBy(grace, "Before the move");
+  const [garden, home] = [await startRelay(issue), await startRelay()];
+  common.relay.publish(grace.sign({ kind: 10002, tags: [["r", home.url]] }));
+  const about = [
+    ["e", issue.id],
+    ["p", grace.pubkey],
+  ];
+  const request = ben.sign({ kind: 9734, tags: [...about, ["relays", garden.url]] });
+  const receipt = dora.sign({ kind: 9735, tags: [...about, ["description", JSON.stringify(request)]] });
+  eventLoader(missingEvent(issue.id, [receipt])).subscribe();
+  await expect.poll(() => eventStore.hasEvent(issue.id), { timeout: 12_000 }).toBe(true);
+}, 15_000);
+
 it("finds an issue however many people and places a stranger names for it", async () => {
   const hidden = issueBy(dora, "Still here");
   const home = await startRelay(hidden);

@@ -1,14 +1,21 @@
+import { getZapRequest } from "applesauce-common/helpers/zap";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { AddressPointer, EventPointer } from "applesauce-core/helpers/pointers";
+import { validateEvent } from "nostr-tools/pure";
 import { concat, defer, ignoreElements, merge, type Observable, of, takeUntil, timer } from "rxjs";
 import { getPrivateRelayUrls, isPrivateEvent } from "@/device/private-repository-registry";
 import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
-import { COMMENT_KIND, RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import {
+  COMMENT_KIND,
+  RELAY_LIST_KIND,
+  REPO_ANNOUNCEMENT_KIND,
+  ZAP_RECEIPT_KIND,
+} from "@/events/event-kinds";
 import { repositoriesOf } from "@/events/items/item-events";
 import { readMailboxes } from "@/events/lists/mailboxes";
 import { relaysToName } from "@/events/relay-hints";
 import { getRepoRelays } from "@/events/repository/announcement";
-import { tagValues } from "@/events/tag-values";
+import { listedTagValues, tagValues } from "@/events/tag-values";
 import { groupBy } from "@/lib/group-by";
 import { isHex64 } from "@/lib/identifier-patterns";
 import { normalizeRelayUrlList, uniqueWebSocketRelayUrls } from "@/lib/relay-url";
@@ -46,12 +53,21 @@ export function missingEvent(id: string, namedBy: Iterable<NostrEvent>): Missing
     return { id, relays: senders.length > 0 ? senders : getPrivateRelayUrls(), isPrivate: true };
   }
   const hintsIn = ({ tags }: NostrEvent) => tags.flatMap(([, value, relay]) => (value === id && relay) || []);
+  const payments = events.flatMap((event) => paymentAskedFor(event) ?? []);
+  const hints = toldInTurn([...events, ...payments], hintsIn);
+  const toldOfPayment = toldInTurn(payments, (request) => listedTagValues(request, "relays"));
   return {
     id,
-    relays: normalizeRelayUrlList([...toldInTurn(events, hintsIn), ...events.flatMap(relaysToName)]),
+    relays: normalizeRelayUrlList([...hints, ...toldOfPayment, ...events.flatMap(relaysToName)]),
     people: toldInTurn(events, (event) => peopleBehind(id, event)),
     repositories: toldInTurn(events, repositoriesOf),
   };
+}
+
+/** Receipts are written by wallet services. Who paid was where the event is, and tells the relays that have to do with it. */
+function paymentAskedFor(event: NostrEvent): NostrEvent | undefined {
+  const request = event.kind === ZAP_RECEIPT_KIND ? getZapRequest(event) : undefined;
+  return request && validateEvent(request) ? request : undefined;
 }
 
 /** What the events tell, first the first of each author: few are looked up, and a stranger may name dozens. */
@@ -69,10 +85,11 @@ function toldInTurn<Told>(
 }
 
 /** Comments name the author of their thread; statuses and the like only whom they concern. */
-function peopleBehind(id: string, { kind, pubkey, tags }: NostrEvent): string[] {
+function peopleBehind(id: string, event: NostrEvent): string[] {
+  const { kind, tags } = event;
   const authors = tags.flatMap(([, value, , ...rest]) => (value === id ? rest.filter(isHex64) : []));
   const concerned = tagValues({ tags }, kind === COMMENT_KIND ? "P" : "p").filter(isHex64);
-  return [...authors, ...concerned, pubkey];
+  return [...authors, ...concerned, (paymentAskedFor(event) ?? event).pubkey];
 }
 
 type List = Pick<AddressPointer, "kind" | "pubkey"> & { readonly identifier?: string };
