@@ -10,6 +10,8 @@ export interface DraftRecord {
   readonly body: string;
   readonly labels: readonly string[];
   readonly uploadedTagGroups: readonly UploadTags[];
+  /** Stays the same however the text goes on, in any window, until it is empty. */
+  readonly textId?: string | undefined;
   /** For an answer to a comment, which may be deleted before it is sent. */
   readonly answered?: AnsweredComment | undefined;
 }
@@ -50,11 +52,15 @@ export function isBlankDraft({ subject, body }: DraftRecord): boolean {
 export function parseDraftRecord(raw: string | null): DraftRecord {
   try {
     const record: { [Field in keyof DraftRecord]?: unknown } = JSON.parse(raw ?? "{}");
-    const { subject = "", body = "", labels = [], uploadedTagGroups = [], answered } = record;
+    const { subject = "", body = "", labels = [], uploadedTagGroups = [], textId, answered } = record;
     if (typeof subject !== "string" || typeof body !== "string") return EMPTY_DRAFT;
     if (!isTextList(labels) || !isListOf(uploadedTagGroups, isUploadTags)) return EMPTY_DRAFT;
     const draft = { subject, body, labels, uploadedTagGroups };
-    return isAnsweredComment(answered) ? { ...draft, answered } : draft;
+    return {
+      ...draft,
+      ...(isText(textId) && { textId }),
+      ...(isAnsweredComment(answered) && { answered }),
+    };
   } catch {
     return EMPTY_DRAFT;
   }
@@ -122,13 +128,20 @@ function readStored(key: string): DraftEntry {
   }
 }
 
-export function writeDraft(key: string, draft: DraftRecord): void {
+export function writeDraft(key: string, written: DraftRecord): void {
   const wasBlank = isBlankDraft(readDraftEntry(key).draft);
+  const draft = withTextId(written);
   entries.set(key, { draft, saved: store(key, draft) });
   for (const listener of [...draftListeners]) listener();
   if (wasBlank === isBlankDraft(draft)) return;
   writtenKeys = undefined;
   for (const listener of [...writtenKeysListeners]) listener();
+}
+
+function withTextId(draft: DraftRecord): DraftRecord {
+  const isBlank = isBlankDraft(draft);
+  if (isBlank === (draft.textId === undefined)) return draft;
+  return { ...draft, textId: isBlank ? undefined : crypto.randomUUID() };
 }
 
 function store(key: string, draft: DraftRecord): boolean {
@@ -187,26 +200,28 @@ export function discardDraft(key: string): DiscardedDraft {
   };
 }
 
+/** Nothing comes twice that both hold: two windows may have gone on with the same words. */
 function joinDrafts(first: DraftRecord, second: DraftRecord): DraftRecord {
+  const isSameText = first.textId === second.textId;
+  const holds = (text: string, part: string) =>
+    holdsWords(text, part) || (isSameText && text.startsWith(part)); // the last word was only half there
+  const join = (before: string, after: string, gap: string) => {
+    if (holds(after, before)) return after;
+    return holds(before, after) ? before : before + gap + after;
+  };
   return {
-    subject: joinTexts(first.subject, second.subject, " "),
-    body: joinTexts(first.body, second.body, "\n\n"),
+    subject: join(first.subject, second.subject, " "),
+    body: join(first.body, second.body, "\n\n"),
     labels: [...new Set([...first.labels, ...second.labels])],
     uploadedTagGroups: [...first.uploadedTagGroups, ...second.uploadedTagGroups],
+    textId: first.textId,
     answered: first.answered,
   };
 }
 
-/** Nothing comes twice that both hold: two windows may have gone on with the same words. */
-function joinTexts(first: string, second: string, gap: string): string {
-  if (holds(second, first)) return second;
-  if (holds(first, second)) return first;
-  return first + gap + second;
-}
-
-function holds(text: string, part: string): boolean {
+function holdsWords(text: string, part: string): boolean {
   const words = (of: string) => ` ${of.trim().replace(/\s+/g, " ")} `;
-  return text.startsWith(part) || words(text).includes(words(part));
+  return part.trim() === "" || words(text).includes(words(part));
 }
 
 /** The text goes on in another place, after what stands there. */

@@ -120,9 +120,19 @@ it("a discarded text lies on the device until nobody can want it back", () => {
   expect(localStorage.getItem(keyOf(ada))).toBeNull();
 });
 
+it("a discarded text that another window went on with comes back once", () => {
+  const composer = open();
+  write(composer, "Half a sen");
+  const stored = localStorage.getItem(keyOf(ada)) ?? "";
+  const { restore } = discardDraft(keyOf(ada));
+  inAnotherWindow(keyOf(ada), stored.replace("Half a sen", "Half a sentence"));
+  act(restore);
+  expect(composer.current.draft.body).toBe("Half a sentence");
+});
+
 it.each([
   ["Oil it", "Or not", "Oil it\n\nOr not"],
-  ["Half a sen", "Half a sentence", "Half a sentence"],
+  ["No", "Not sure", "No\n\nNot sure"],
   ["Oil it", "First:\nOil  it", "First:\nOil  it"],
   ["We look", "ok", "We look\n\nok"],
 ])("%o and %o become one text, in which nothing comes twice", (before, moved, joined) => {
