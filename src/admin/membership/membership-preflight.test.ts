@@ -272,6 +272,18 @@ test("somebody who left another lead's team, or deleted their copy, is invited l
   expect(plan.expectation.expectedInvitations).toEqual([B, C]);
 });
 
+test("whoever came back once and then deletes their copy isn't invited before somebody invites them again", () => {
+  const deletionOfB = deletion(B, 600, ["a", `30617:${B}:docs`]); // on a fast clock
+  const lead = announcement(A, "M A | m B 100 200 300", 1000);
+  const view = repositoryOf(A, lead, announcement(B, "M A 100 | m B 100 200 300", 300), deletionOfB);
+  expect(view.invitedMaintainers).toEqual([]);
+  const plan = preflightMembershipIntent(
+    { view, announcements: [lead], states: [], deletions: [deletionOfB] },
+    { actor: A, intent: { type: "add", targetPubkey: B }, now: 500, graspServers: [] },
+  );
+  expect(plan.expectation.expectedInvitations).toEqual([B]);
+});
+
 test("a new lead takes onto their own list whom a former lead brought in, who lose nothing by it", () => {
   const repository = new Announcements([
     announcement(A, "M A 0 1000 | M B 1000 | m A 1000 | m B 150 | m C 180", 1000),

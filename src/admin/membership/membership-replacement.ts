@@ -55,14 +55,18 @@ export function buildReplacement(preflight: Preflight): EventTemplate {
 }
 
 /** When a new role starts for people who may have laid down an earlier one: they can't have left after that. */
-export function startAfterLeaving({ announcements, now }: Preflight, pubkeys: readonly string[]): number {
+export function startAfterLeaving(
+  { view, announcements, now }: Preflight,
+  pubkeys: readonly string[],
+): number {
   const ends = announcements
     .filter(({ pubkey }) => pubkeys.includes(pubkey))
     .flatMap((event) => analyzeAnnouncementRoles(event).roleRecords)
     .filter(({ author, subject, isOpenEnded }) => subject === author && !isOpenEnded)
-    .map(({ boundaries }) => Number(boundaries.at(-1)))
-    .filter((end) => !isDatedAhead({ created_at: end }, now));
-  return Math.max(now, ...ends.map((end) => end + 1));
+    .map(({ boundaries }) => Number(boundaries.at(-1)));
+  const deletions = pubkeys.flatMap((pubkey) => view.deletedAnnouncementTimestamps.get(pubkey) ?? []);
+  const known = [...ends, ...deletions].filter((end) => !isDatedAhead({ created_at: end }, now));
+  return Math.max(now, ...known.map((end) => end + 1));
 }
 
 function buildRosterReplacement(

@@ -106,7 +106,8 @@ export function buildMaintainerGraph(
   const departedModerators = departed((analysis) => analysis.authorDeclinesModeratorship);
   const endsOwnRoleAt = (pubkey: string) => {
     const own = rolesOf(pubkey)?.roleRecords.filter(({ subject }) => subject === pubkey) ?? [];
-    return Math.max(0, ...own.map(({ boundaries }) => Number(boundaries.at(-1) ?? 0)));
+    const ends = own.map(({ boundaries }) => Number(boundaries.at(-1) ?? 0));
+    return Math.max(deletedAt.get(pubkey) ?? 0, ...ends);
   };
   const startsAt = ({ from, to, role }: MembershipEdge) => {
     const record = rolesOf(from)?.roleRecords.find((each) => each.subject === to && each.role === role);
