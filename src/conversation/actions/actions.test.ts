@@ -219,4 +219,7 @@ it("a change overrules what a member dated ahead, by a clock that may as well be
     expect(event.created_at).toBeGreaterThan(inMinutes(60) - 2);
     expect(event.created_at).toBeLessThan(inMinutes(61));
   }
+  // What authors date ahead doesn't count before its time.
+  const own = { ...item, pubkey: maintainer.pubkey };
+  await expect(perform(setItemStatusAction(own, members, "open"))).rejects.toThrow("Check the clock");
 });

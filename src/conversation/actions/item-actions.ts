@@ -17,6 +17,7 @@ import {
 } from "@/events/items/status-event";
 import { tagValues } from "@/events/tag-values";
 import type { Action } from "@/identity/accounts/action-runner";
+import { isDatedAhead } from "@/lib/newest-first";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
 import { timeToOverrule } from "@/repo/items/time-to-overrule";
 
@@ -24,6 +25,22 @@ import { timeToOverrule } from "@/repo/items/time-to-overrule";
 // announces it: they all hear of it.
 
 type Item = Pick<NostrEvent, "id" | "pubkey">;
+
+/** An author's word that is dated ahead waits for its time: they would see nothing change, and not know why. */
+function timeThatCounts(
+  self: string,
+  item: Item,
+  repoCoords: readonly RepoCoordinate[],
+  isOfThisSort: (event: NostrEvent) => boolean,
+): number {
+  const time = timeToOverrule(item, repoCoords, isOfThisSort);
+  const isMember = repositoryOwners(repoCoords).includes(self);
+  if (self === item.pubkey && !isMember && isDatedAhead({ created_at: time }))
+    throw new Error(
+      "The last change here is dated later than now. Check the clock of this device; if it is right, try again later.",
+    );
+  return time;
+}
 
 export function createIssueAction(
   repoCoords: readonly RepoCoordinate[],
@@ -44,7 +61,7 @@ export function setItemStatusAction(
   status: StatusName,
 ): Action {
   return async ({ self, sign, publish }) => {
-    const time = timeToOverrule(item, repoCoords, isStatusEvent);
+    const time = timeThatCounts(self, item, repoCoords, isStatusEvent);
     const kind = STATUS_KIND_BY_STATUS[status];
     const event = StatusEventFactory.create(kind, item, repoCoords, self).created(time);
     const concerned = [item.pubkey, ...repositoryOwners(repoCoords)];
@@ -58,7 +75,7 @@ export function renameSubjectAction(
   repoCoords: readonly RepoCoordinate[],
 ): Action {
   return async ({ self, sign, publish }) => {
-    const time = timeToOverrule(item, repoCoords, (event) => getNewSubject(event) !== undefined);
+    const time = timeThatCounts(self, item, repoCoords, (event) => getNewSubject(event) !== undefined);
     await publish(
       await sign(await SubjectRenameFactory.create(item, newSubject).created(time)),
       buildPublishGroups(self, repoCoords, [item.pubkey]),
@@ -86,7 +103,7 @@ export function saveCoverNoteAction(
   options?: { extraTags?: string[][] },
 ): Action {
   return async ({ self, sign, publish }) => {
-    const time = timeToOverrule(item, repoCoords, ({ kind }) => kind === COVER_NOTE_KIND);
+    const time = timeThatCounts(self, item, repoCoords, ({ kind }) => kind === COVER_NOTE_KIND);
     await publish(
       await sign(await CoverNoteFactory.create(item, content, options).created(time)),
       buildPublishGroups(self, repoCoords, [item.pubkey]),
