@@ -39,7 +39,7 @@ export function CommitMarksReader({ ids, onMarks }: CiMarksReaderProps) {
 export function PullRequestMarksReader({ ids, onMarks }: CiMarksReaderProps) {
   const { repo } = useRepoContext();
   const runs = usePullRequestsCiRuns(ids);
-  const tips = useTipCommits(ids);
+  const tips = useTipCommits(useMemo(() => [...(runs?.keys() ?? [])].flatMap((id) => id ?? []), [runs]));
   const currentRuns = useMemo(
     () =>
       runs && new Map(Array.from(runs, ([id, all]) => [id, checksOf(all, tips.get(id ?? "")).currentRuns])),

@@ -18,6 +18,8 @@ export interface PatchEvent {
   readonly body: string;
   /** The diff of its mail; empty for a cover letter. */
   readonly patchDiff: string;
+  /** The lines of the diff that name its files. */
+  readonly fileLines: readonly string[];
   readonly repoCoords: readonly RepoCoordinate[];
   readonly labels: readonly string[];
   /** It begins a new version of a series. */
@@ -61,6 +63,7 @@ function readPatch(event: NostrEvent): PatchEvent {
     subject: getPatchTitle(event),
     body: getPatchDescription(event),
     patchDiff,
+    fileLines: patchDiff.match(/^diff --git .*$/gm) ?? [],
     repoCoords: repositoriesOf(event),
     labels: [...marks].filter((mark) => !PATCH_STRUCTURE_TAGS.has(mark)),
     isRootRevision: PATCH_REVISION_MARKS.some((mark) => marks.has(mark)),

@@ -89,8 +89,8 @@ export function beginOfMailing(series: Series, place: number): number {
 export function isFormOf(patch: PatchEvent, other: PatchEvent): boolean {
   if (patch.commitId !== undefined && patch.commitId === other.commitId) return true;
   if (patch.subject !== other.subject || patch.subject === UNTITLED) return false;
-  const [files, others] = [patch, other].map(({ patchDiff }) => patchDiff.match(/^diff --git .*$/gm));
-  return !files || !others || files.some((file) => others.includes(file));
+  const [files, others] = [patch.fileLines, other.fileLines];
+  return files.length === 0 || others.length === 0 || files.some((file) => others.includes(file));
 }
 
 /** Whether two patches add or remove the same line of a file, whatever they are called. */

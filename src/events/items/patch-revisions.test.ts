@@ -248,7 +248,7 @@ test("commits tell what a series is, whatever its patches answer and how they ar
         patch("2", "1", { on: "main", file: "elm" }),
         patch("1b", "1", { on: "main", file: "oak", number: "v2" }),
       ],
-      ["1", "2 (1)", "1b (2)"],
+      ["1", "2", "1b (2)"],
     ],
     [
       "a second version that changes the same file under another title",

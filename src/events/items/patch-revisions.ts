@@ -12,7 +12,10 @@ export interface PatchRevisionChain {
   readonly chain: readonly PatchEvent[];
   /** All that was sent for this version, with what newer forms have replaced. */
   readonly sent: readonly PatchEvent[];
-  /** What was sent as well, has no place in the chain, and was withdrawn by nobody: a merge would lose it. */
+  /**
+   * Of the newest version, what was sent as well, has no place in the chain, and was withdrawn by nobody: a merge would
+   * lose it.
+   */
   readonly leftOut: readonly PatchEvent[];
   /**
    * It came in place of an earlier version, doesn't say so, and begins on another commit. Only where that one is on the
@@ -26,16 +29,14 @@ interface Version {
   readonly letter: PatchEvent | undefined;
   readonly series: readonly PatchEvent[];
   readonly sent: PatchEvent[];
-  readonly displaced: ReadonlyMap<PatchEvent, Displaced>;
   readonly isWholeOnBranchOnly: boolean;
 }
 
-/** What became of a patch that isn't in the series, or not any more. */
+/** The patches that aren't in the series, or not any more, each with where it stood; 0 for one that never had a place. */
 interface Displaced {
-  /** Where it stood; 0 for one that never had a place. */
-  readonly from: number;
-  /** Others were sent in its place. */
-  readonly isReplaced: boolean;
+  readonly leftOut: Map<PatchEvent, number>;
+  /** Others were sent in their place. */
+  readonly replaced: Map<PatchEvent, number>;
 }
 
 const MAX_SERIES_LENGTH = 500;
@@ -66,19 +67,19 @@ export function buildPatchRevisions(
     letter: rootPatch.isCoverLetter ? rootPatch : undefined,
     series: rootPatch.isCoverLetter ? [] : [rootPatch],
     sent: [rootPatch],
-    displaced: new Map(),
     isWholeOnBranchOnly: false,
   };
   const versions = new Map([[rootPatch, newest]]);
+  const displaced: Displaced = { leftOut: new Map(), replaced: new Map() };
   for (const sent of others) {
-    newest = withPatch(newest, sent, isSent);
+    newest = withPatch(newest, displaced, sent, isSent);
     newest.sent.push(sent.patch);
     versions.set(newest.rootPatch, newest);
   }
-  return Array.from(versions.values(), ({ letter, series, displaced, ...version }) => ({
+  return Array.from(versions.values(), ({ letter, series, ...version }) => ({
     ...version,
     chain: letter ? [letter, ...series] : series,
-    leftOut: Array.from(displaced).flatMap(([patch, { isReplaced }]) => (isReplaced ? [] : patch)),
+    leftOut: version.rootPatch === newest.rootPatch ? [...displaced.leftOut.keys()] : [],
   }));
 }
 
@@ -87,18 +88,24 @@ export function buildPatchRevisions(
  * what stood there and farther on. That is replaced once it was sent again as well, or once it is clear that the series
  * was told anew without it.
  */
-function withPatch(version: Version, sent: SentPatch, isSent: (commitId: string) => boolean): Version {
+function withPatch(
+  version: Version,
+  { leftOut, replaced }: Displaced,
+  sent: SentPatch,
+  isSent: (commitId: string) => boolean,
+): Version {
   const { patch, answered } = sent;
   const { series } = version;
   // What a cover letter speaks of is still to come.
-  const letter = answered?.isCoverLetter && version.displaced.has(answered) ? answered : undefined;
+  const isLetterDisplaced = answered?.isCoverLetter && (leftOut.has(answered) || replaced.has(answered));
+  const letter = isLetterDisplaced ? answered : undefined;
   const isMarked = patch.isRootRevision || letter?.isRootRevision === true;
   // One by a clock that is ahead has no place yet.
   const isPlaced = !patch.isCoverLetter && !isDatedAhead(patch.event);
   const place = isPlaced ? placeOf(sent, series, isMarked, isSent) : undefined;
   if (place === undefined || place >= MAX_SERIES_LENGTH) {
-    const displaced = new Map(version.displaced).set(patch, { from: 0, isReplaced: false });
-    return { ...version, displaced };
+    leftOut.set(patch, 0);
+    return version;
   }
 
   const behind = series.slice(place);
@@ -106,36 +113,35 @@ function withPatch(version: Version, sent: SentPatch, isSent: (commitId: string)
   const stay = isResentAlone(sent, behind) ? behind.slice(1) : [];
   const next = [...series.slice(0, place), patch, ...stay];
   const beginsVersion = isMarked || (place === 0 && first !== undefined);
-  const displaced = new Map(
-    [...version.displaced].filter(
-      ([old, { isReplaced }]) => old !== letter && !(beginsVersion && isReplaced),
-    ),
-  );
-  const replace = ([old, { from }]: [PatchEvent, Displaced]) =>
-    displaced.set(old, { from, isReplaced: true });
-  const findOlderForm = () =>
-    [...displaced].find(([old, { isReplaced }]) => !isReplaced && isFormOf(old, patch));
-  const isFormOfFirst = first !== undefined && isFormOf(first, patch);
+  if (beginsVersion) replaced.clear();
+  if (letter) for (const patches of [leftOut, replaced]) patches.delete(letter);
+  const replace = (old: PatchEvent, from: number) => {
+    leftOut.delete(old);
+    replaced.set(old, from);
+  };
+  const gone = behind.slice(0, behind.length - stay.length);
+  const isOlderForm = (old: PatchEvent) => isFormOf(old, patch);
+  const isFormOfFirst = first !== undefined && isOlderForm(first);
   // Beside the first, another patch may have been left out, of which this is a newer form.
-  const [besideFirst] = findOlderForm() ?? [];
+  const besideFirst = isFormOfFirst ? undefined : [...leftOut.keys()].find(isOlderForm);
   const isOfAnother =
     first !== undefined && besideFirst !== undefined && besideFirst.version >= first.version;
   const isInPlaceOfFirst =
     stay.length > 0 || isFormOfFirst || (!isOfAnother && isInPlace(patch, series, place));
-  for (const [i, old] of behind.slice(0, behind.length - stay.length).entries())
-    displaced.set(old, { from: place + i, isReplaced: i === 0 && isInPlaceOfFirst });
-  const olderForm = isFormOfFirst ? undefined : findOlderForm();
-  if (olderForm) replace(olderForm);
+  for (const [i, old] of gone.entries())
+    (i === 0 && isInPlaceOfFirst ? replaced : leftOut).set(old, place + i);
+  const olderForm = isFormOfFirst ? undefined : (besideFirst ?? gone.find(isOlderForm));
+  if (olderForm) replace(olderForm, leftOut.get(olderForm) ?? 0);
 
   // Nobody sends a patch again as it was for its own sake. Without its commit, it may belong elsewhere.
   const isFirstAgain = place === 0 && first !== undefined && isUnchanged(first, patch);
   const isToldAnew = isMarked || (isFirstAgain && patch.parentCommitId !== undefined);
   const begin = isToldAnew ? 0 : beginOfMailing(next, place);
-  const rest = [...displaced].filter(([, { from }]) => from >= begin);
-  if (isToldAnew || rest.some(([, { isReplaced }]) => isReplaced)) rest.forEach(replace);
-  if (!beginsVersion) return { ...version, series: next, displaced };
+  if (isToldAnew || (begin < Infinity && [...replaced.values()].some((from) => from >= begin)))
+    for (const [old, from] of leftOut) if (from >= begin) replace(old, from);
+  if (!beginsVersion) return { ...version, series: next };
 
   const isElsewhere = patch.parentCommitId !== series[0]?.parentCommitId;
   const isWholeOnBranchOnly = !isMarked && place === 0 && (isElsewhere || version.isWholeOnBranchOnly);
-  return { rootPatch: letter ?? patch, letter, series: next, sent: [], displaced, isWholeOnBranchOnly };
+  return { rootPatch: letter ?? patch, letter, series: next, sent: [], isWholeOnBranchOnly };
 }
