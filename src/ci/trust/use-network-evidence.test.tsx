@@ -54,6 +54,9 @@ it("finds in a large network who asked for a CI service, with a handful of quest
     fellow.sign({ kind: 9843, tags: [shared, ["p", mill.pubkey]] }),
     mill.sign({ kind: 9841, tags: [shared] }),
   );
+  // Strangers' repositories of the same names are all that it gives for a name.
+  relay.relay.conduct.alterAnswer = (events, filters) =>
+    filters.some(({ authors }) => authors) ? events : events.filter(({ kind }) => kind !== 30617);
   for (const setting of [gitIndexRelaysSetting, lookupRelaysSetting]) setting.next([relay.url]);
   const account = PrivateKeyAccount.fromKey(me.secretKey);
   accounts.addAccount(account);

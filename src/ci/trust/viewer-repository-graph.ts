@@ -1,3 +1,5 @@
+import type { Filter } from "applesauce-core/helpers/filter";
+import type { NostrEvent } from "nostr-tools/pure";
 import {
   asyncScheduler,
   combineLatest,
@@ -13,16 +15,19 @@ import {
   switchMap,
   throttleTime,
 } from "rxjs";
+import { listedMemberPubkeys } from "@/events/authority/announcement-roles";
+import { decodeRepoCoordinate, type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { FOLLOW_LIST_KIND, GIT_AUTHORS_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { tagValue, tagValues } from "@/events/tag-values";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { pageDrawn } from "@/lib/page-drawn";
-import { sameStringList, sortedUnique } from "@/lib/sets";
+import { sameStringList, sortedUnique, unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { readFromRelays } from "@/nostr/subscriptions/read-from-relays";
-import type { Reading } from "@/nostr/subscriptions/relay-progress";
+import { combineReadings, type Reading } from "@/nostr/subscriptions/relay-progress";
 import { getSharedQuery } from "@/nostr/subscriptions/shared-query";
+import { storedPeople } from "@/repo/finding/stored-announcements";
 import { queryWithLongList, watchIndexRelays, watchLookupAndIndexRelays } from "../ci-relay-queries";
 
 const FOLLOW_KINDS = [FOLLOW_LIST_KIND, GIT_AUTHORS_LIST_KIND];
@@ -52,8 +57,11 @@ export function watchFollowedPeople(viewer: string): Observable<readonly string[
   );
 }
 
-/** The names of all repositories that these people announce. */
-function watchIdentifiers(people: readonly string[]): Observable<readonly string[]> {
+/** What all repositories that these people announce tell. */
+function watchAnnounced(
+  people: readonly string[],
+  read: (announcement: NostrEvent) => readonly string[],
+): Observable<readonly string[]> {
   return merge(eventStore.insert$, eventStore.remove$).pipe(
     filter(({ kind }) => kind === REPO_ANNOUNCEMENT_KIND),
     throttleTime(500, asyncScheduler, { leading: false, trailing: true }),
@@ -63,10 +71,32 @@ function watchIdentifiers(people: readonly string[]): Observable<readonly string
         kinds: [REPO_ANNOUNCEMENT_KIND],
         authors: [...people],
       });
-      return sortedUnique(announcements.flatMap((event) => tagValue(event, "d") || []));
+      return sortedUnique([...announcements].flatMap(read));
     }),
     distinctUntilChanged(sameStringList),
   );
+}
+
+function identifiersIn(announcement: NostrEvent): string[] {
+  const identifier = tagValue(announcement, "d");
+  return identifier ? [identifier] : [];
+}
+
+/** The copies that belong to an announced repository, where it has a team. */
+function copiesIn(announcement: NostrEvent): RepoCoordinate[] {
+  const identifier = tagValue(announcement, "d");
+  if (!identifier || listedMemberPubkeys(announcement).length < 2) return [];
+  const people = storedPeople(eventStore, announcement.pubkey, identifier);
+  return Array.from(people, (pubkey) => repoCoordinate(pubkey, identifier));
+}
+
+function filterForCopies(coordinates: readonly string[]): Filter {
+  const copies = coordinates.flatMap((coordinate) => decodeRepoCoordinate(coordinate) ?? []);
+  return {
+    kinds: [REPO_ANNOUNCEMENT_KIND],
+    authors: unique(copies.map(({ pubkey }) => pubkey)),
+    "#d": unique(copies.map(({ identifier }) => identifier)),
+  };
 }
 
 const graphs = new Map<string, Observable<ViewerRepositoryGraph>>();
@@ -102,11 +132,16 @@ function readGraph(viewer: string): Observable<ViewerRepositoryGraph> {
   const graph$ = combineLatest([repositories$, circle$, indexRelays$]).pipe(
     switchMap(([repositories, circle, relays]) => {
       if (repositories === "loading") return of(repositories);
-      return watchIdentifiers(circle).pipe(
+      const ofNames$ = watchAnnounced(circle, identifiersIn).pipe(
         switchMap((identifiers) =>
           queryWithLongList(relays, identifiers, (part) => ({ kinds: [REPO_ANNOUNCEMENT_KIND], "#d": part })),
         ),
       );
+      // Anybody can announce more repositories of the same name than relays give.
+      const ofTeams$ = watchAnnounced(circle, copiesIn).pipe(
+        switchMap((coordinates) => queryWithLongList(relays, coordinates, filterForCopies)),
+      );
+      return combineLatest([ofNames$, ofTeams$]).pipe(map(combineReadings));
     }),
   );
   return combineLatest({ contacts: contacts$, repositories: repositories$, graph: graph$ });
