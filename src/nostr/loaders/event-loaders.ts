@@ -11,7 +11,7 @@ import { without } from "@/lib/sets";
 import { eventStore } from "../event-store";
 import { isPresumedPrivate, whenDecided } from "../where-to-ask";
 import { addressLoader, cacheOptions, nobody, requestEvents } from "./address-loaders";
-import { findLikelyRelays, likelyRelays, type MissingEvent } from "./missing-event";
+import { findLikelyRelays, inRounds, likelyRelays, type MissingEvent } from "./missing-event";
 import { splitNamedRelays, visitRelays } from "./named-relays";
 
 // Look-ups of single events, gathered for a moment and sent together. What they find goes into the event store.
@@ -51,15 +51,17 @@ function eventSources(event: LoadableEvent, places: Places): Observable<NostrEve
   const held = event.isPrivate ? (event.relays ?? []) : places;
   if (held !== "anywhere") return [cache, eventFromNamedRelays({ id, relays: [...held] })];
   const asked = splitNamedRelays(likelyRelays(event)).inUse;
-  const elsewhere = findLikelyRelays(event).pipe(
-    switchMap((relays) => {
-      const { inUse, toVisit } = splitNamedRelays(relays);
-      const joining = without(inUse, asked);
-      const fromJoining = joining.length > 0 ? eventFromNamedRelays({ id, relays: joining }) : EMPTY;
-      return merge(fromJoining, visitRelays({ id }, toVisit));
-    }),
+  const elsewhere = inRounds(event).map((round) =>
+    findLikelyRelays(round).pipe(
+      switchMap((relays) => {
+        const { inUse, toVisit } = splitNamedRelays(relays);
+        const joining = without(inUse, asked);
+        const fromJoining = joining.length > 0 ? eventFromNamedRelays({ id, relays: joining }) : EMPTY;
+        return merge(fromJoining, visitRelays({ id }, toVisit));
+      }),
+    ),
   );
-  return [cache, eventFromRelays({ id, relays: asked }), elsewhere];
+  return [cache, eventFromRelays({ id, relays: asked }), ...elsewhere];
 }
 
 function addressSources(pointer: LoadableAddressPointer, places: Places): Observable<NostrEvent>[] {

@@ -16,7 +16,7 @@ vi.mock("@/device/built-in-services", async (original) => ({
 }));
 
 const [ada, ben, grace] = [person("ada"), person("ben"), person("grace")];
-const [dora, mallory] = [person("dora"), person("mallory")];
+const dora = person("dora");
 let common: TestRelay;
 beforeEach(async () => {
   common = await startRelay();
@@ -60,14 +60,16 @@ it("finds an issue that somebody paid for, though its author has other relays by
   await expect.poll(() => eventStore.hasEvent(issue.id), { timeout: 12_000 }).toBe(true);
 }, 15_000);
 
-it("finds an issue however many people and places a stranger names for it", async () => {
+it("finds an issue however many people and places some strangers name for it", async () => {
   const hidden = issueBy(dora, "Still here");
   const home = await startRelay(hidden);
   common.relay.publish(dora.sign({ kind: 10002, tags: [["r", home.url]] }));
-  const invented = Array.from({ length: 9 }, (_, i) => ["p", String(i).repeat(64)]);
-  const foreign = mallory.sign({ kind: 1632, tags: [["e", hidden.id, "", "root"], ...invented] });
+  const foreign = Array.from({ length: 7 }, (_, i) => {
+    const invented = Array.from({ length: 9 }, (_, j) => ["p", `${i}${j}`.repeat(32)]);
+    return person(`stranger ${i}`).sign({ kind: 1632, tags: [["e", hidden.id, "", "root"], ...invented] });
+  });
   const closing = about(hidden.id, ["p", dora.pubkey]);
-  eventLoader(missingEvent(hidden.id, [foreign, closing])).subscribe();
+  eventLoader(missingEvent(hidden.id, [...foreign, closing])).subscribe();
   await expect.poll(() => eventStore.hasEvent(hidden.id), { timeout: 12_000 }).toBe(true);
 }, 15_000);
 

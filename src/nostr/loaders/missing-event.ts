@@ -23,6 +23,7 @@ import { unique } from "@/lib/sets";
 import { eventStore } from "../event-store";
 import { privateRelaysOf, whereToAsk } from "../where-to-ask";
 import { addressLoader } from "./address-loaders";
+import { MOST_VISITS_FOR_ONE_REASON } from "./named-relays";
 
 // Where an issue, a pull request or anything else may lie that isn't at hand. People have relays of their own, and what
 // they publish goes there, to the repository, and to whom it concerns. So it is found through what others say of it.
@@ -43,6 +44,7 @@ const MOST_PEOPLE = 4;
 const MOST_REPOSITORIES = 3;
 const MOST_RELAYS_OF_EACH = 5;
 const MOST_TOLD_BY_EACH = 5;
+const MOST_ROUNDS = 6;
 
 /** An event as those describe it that name it. What private ones are about is private too: only their relays may hear of it. */
 export function missingEvent(id: string, namedBy: Iterable<NostrEvent>): MissingEvent {
@@ -90,6 +92,31 @@ function peopleBehind(id: string, event: NostrEvent): string[] {
   const authors = tags.flatMap(([, value, , ...rest]) => (value === id ? rest.filter(isHex64) : []));
   const concerned = tagValues({ tags }, kind === COMMENT_KIND ? "P" : "p").filter(isHex64);
   return [...authors, ...concerned, (paymentAskedFor(event) ?? event).pubkey];
+}
+
+/**
+ * The same in parts, one to look for when those before led nowhere: strangers who name an event besides may come before
+ * whoever knows where it is.
+ */
+export function inRounds({
+  id,
+  author,
+  people = [],
+  repositories = [],
+  relays = [],
+}: MissingEvent): MissingEvent[] {
+  const involved = unique([...(author ? [author] : []), ...people]);
+  const rounds = Array.from({ length: MOST_ROUNDS }, (_, round) => {
+    const part = <Named>(named: readonly Named[], size: number) =>
+      named.slice(round * size, (round + 1) * size);
+    return {
+      id,
+      relays: part(relays, MOST_VISITS_FOR_ONE_REASON),
+      people: part(involved, MOST_PEOPLE),
+      repositories: part(repositories, MOST_REPOSITORIES),
+    };
+  });
+  return rounds.filter((round) => round.relays.length + round.people.length + round.repositories.length > 0);
 }
 
 type List = Pick<AddressPointer, "kind" | "pubkey"> & { readonly identifier?: string };

@@ -27,7 +27,7 @@ import { PATIENCE_MS } from "../subscriptions/relay-progress";
 
 const VISITS_AT_ONCE = 4;
 /** A single mention may name as many relays as it likes. */
-const MOST_VISITS_FOR_ONE_REASON = 2;
+export const MOST_VISITS_FOR_ONE_REASON = 2;
 
 /** Of lists of relays, one for each reason to look there, those that are in use anyway and those to visit. */
 export function splitNamedRelays(lists: readonly (readonly string[])[]): {
