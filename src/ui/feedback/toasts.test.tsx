@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { Dialog, DialogContent, DialogTitle } from "../controls/dialog";
 import { toast, useToast } from "./toast-store";
 import { Toaster } from "./toaster";
+import { useAction } from "./use-action";
 import { useCopyWithRecovery } from "./use-copy-with-recovery";
 import { RecoveryScopeProvider, useRecoveryToast } from "./use-recovery-toast";
 
@@ -65,6 +66,15 @@ function CopyText({ done }: { done: () => void }) {
   return (
     <button type="button" onClick={() => copy("text", done)}>
       Copy
+    </button>
+  );
+}
+
+function Post({ post }: { post: () => Promise<void> }) {
+  const { run } = useAction(post);
+  return (
+    <button type="button" onClick={() => run("Could not post")}>
+      Post
     </button>
   );
 }
@@ -137,6 +147,24 @@ it("retries nothing for another account or on another page", async () => {
 
   rerender(<Page />);
   await waitFor(() => expect(screen.queryByText("Could not save")).toBeNull());
+});
+
+it("offers no retry to whoever was chosen while the first account's signer was asked", async () => {
+  let refuse = () => {};
+  const signed = new Promise<void>((_, reject) => {
+    refuse = () => reject(new Error("User rejected"));
+  });
+  const page = (account: string) => (
+    <Page account={account}>
+      <Post post={() => signed} />
+    </Page>
+  );
+  const { rerender } = render(page("alice"));
+  await press("Post");
+  rerender(page("bob"));
+  await act(async () => refuse());
+  expect(screen.getByText("Could not post")).toBeTruthy();
+  expect(screen.queryByText("Retry now")).toBeNull();
 });
 
 it("stands inside the open dialog, and moves to the corner when that closes", async () => {

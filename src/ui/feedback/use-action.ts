@@ -23,7 +23,7 @@ export function useAction<Choice extends unknown[]>(
   action: (...choice: Choice) => Promise<void>,
   { unexplained, recovery }: ActionOptions<Choice> = {},
 ): RunningAction<Choice> {
-  const { toast } = useRecoveryToast();
+  const { toast, shownTo } = useRecoveryToast();
   const [busy, setBusy] = useState(false);
   const latest = useRef(action);
   useLayoutEffect(() => {
@@ -43,6 +43,7 @@ export function useAction<Choice extends unknown[]>(
 
   async function run(failureTitle: string, ...choice: Choice): Promise<boolean> {
     forgetFailure.current();
+    const owner = shownTo();
     try {
       await attempt(...choice);
       return true;
@@ -51,7 +52,7 @@ export function useAction<Choice extends unknown[]>(
         title: failureTitle,
         description: messageOf(error, unexplained ?? failureTitle),
         variant: "destructive",
-        recovery: { label: recovery?.label, action: () => (recovery?.action ?? attempt)(...choice) },
+        recovery: { label: recovery?.label, owner, action: () => (recovery?.action ?? attempt)(...choice) },
       });
       forgetFailure.current = dismiss;
       return false;

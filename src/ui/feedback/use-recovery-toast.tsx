@@ -9,7 +9,12 @@ export const RecoveryScopeProvider = RecoveryScope.Provider;
 
 export type RecoveryToastFields = ToastFields & {
   /** What to try again, offered as a button on the toast. */
-  recovery?: { action: () => unknown; label?: string };
+  recovery?: {
+    action: () => unknown;
+    label?: string;
+    /** Whose it is, if it took a while to fail: others may be signed in by now. See `shownTo`. */
+    owner?: string;
+  };
 };
 
 /** The open dialog on top, where a toast must stand to be reachable. */
@@ -39,12 +44,11 @@ export function useRecoveryToast() {
   }, []);
 
   const raise = useCallback(({ recovery, ...fields }: RecoveryToastFields) => {
-    if (!recovery || !mounted.current) return toast(fields);
-    const { action, label = "Retry now" } = recovery;
-    const raisedFor = currentScope.current;
+    const { action, label = "Retry now", owner = currentScope.current } = recovery ?? {};
+    if (!action || !mounted.current || currentScope.current !== owner) return toast(fields);
     const raisedAt = window.location.href;
     const retry = async () => {
-      if (!mounted.current || currentScope.current !== raisedFor || window.location.href !== raisedAt) {
+      if (!mounted.current || currentScope.current !== owner || window.location.href !== raisedAt) {
         throw new Error("This action belongs to a previous page or account. Reopen it to try again.");
       }
       await action();
@@ -59,5 +63,7 @@ export function useRecoveryToast() {
     dismissLast.current = raised.dismiss;
     return raised;
   }, []);
-  return { toast: raise };
+  /** The account whose page this is at the moment. */
+  const shownTo = useCallback(() => currentScope.current, []);
+  return { toast: raise, shownTo };
 }
