@@ -56,13 +56,15 @@ it.each([
 });
 
 it.each([
-  ["all of them", 500, 31],
-  ["what is older, where the relay gives no more of them", 15, 16],
-])("comes past an import, whose events are all of one second: %s", async (_, maxPage, count) => {
+  ["all of them", 500, [], 31],
+  ["all of them, where the relay can tell which it holds beside those that it gives", 15, [77], 31],
+  ["what is older, where the relay gives no more of them", 15, [], 16],
+])("comes past an import, whose events are all of one second: %s", async (_, maxPage, abilities, count) => {
   const crowd = Array.from({ length: 30 }, (_, i) =>
     ben.sign({ kind: 1, content: `${i}`, created_at: 1000 }),
   );
   const relay = await startRelay(...crowd, ben.sign({ kind: 1, created_at: 10 }));
+  relay.relay.conduct.information = { supported_nips: abilities };
   relay.relay.conduct.maxPage = maxPage;
   const { loader, load } = openHistory([relay]);
   await load(20);

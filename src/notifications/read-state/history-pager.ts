@@ -16,9 +16,10 @@ import {
 import { isPrivateRelay } from "@/device/private-repository-registry";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { meetsRelayQuorum } from "@/nostr/read-before-write/relay-quorum";
-import { SMALLEST_PAGE } from "@/nostr/subscriptions/older-pages";
+import { type Crowd, SMALLEST_PAGE } from "@/nostr/subscriptions/older-pages";
 import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
 import { resilientSingleRelayRequest } from "@/nostr/subscriptions/relay-query";
+import { readRestOfCrowd } from "@/nostr/subscriptions/rest-of-crowd";
 
 // Older notifications, a block at a time from each relay. Relays give out the newest first, and fewer at a time than
 // they are asked for.
@@ -118,13 +119,24 @@ class RelayHistory {
       }),
       filter((message) => message !== "EOSE"),
     );
+    const restOfCrowds = defer(() => {
+      const crowds = hasAnswered ? marks.flatMap((mark) => crowdOf(mark, received) ?? []) : [];
+      return concat(...crowds.map((crowd) => readRestOfCrowd(pool, this.url, crowd)));
+    });
     const next = defer(() => {
       if (!hasAnswered) return EMPTY;
       for (const mark of marks) turnPage(mark, received, after);
       return this.#loadOn(pool, marks, block);
     });
-    return concat(page, next);
+    return concat(page, restOfCrowds, next);
   }
+}
+
+/** The second in which a relay gives no more, though it may hold more. */
+function crowdOf({ filter: wanted, until, seen }: Mark, page: readonly NostrEvent[]): Crowd | undefined {
+  const known = page.filter((event) => matchFilter(wanted, event));
+  if (known.length < SMALLEST_PAGE || known.some(({ id }) => !seen.has(id))) return undefined;
+  return { filter: { ...wanted, since: until, until }, known };
 }
 
 function turnPage(mark: Mark, page: readonly NostrEvent[], after: number): void {
