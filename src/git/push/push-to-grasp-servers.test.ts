@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { NostrEvent } from "applesauce-core/helpers/event";
@@ -117,6 +117,23 @@ test("brings every server to the whole state, however far behind it is", async (
     { targetCloneUrls: urls, currentStateEvent: state(tip) },
   );
   expect((await again.settled).outcomes[0]?.message).toBe("already matches the state event");
+});
+
+test("is done where a server takes the branch, and refuses a tag that it lacks", async () => {
+  const merge = await childOf(tip);
+  const [, lagging] = servers;
+  await lagging?.relay.take(state(merge.hash));
+  if (lagging) lagging.git.afterPush = async () => {}; // it doesn't take the tag from the state either
+  const hook = join(folder, "two", "hooks", "update");
+  await writeFile(hook, '#!/bin/sh\ncase "$1" in refs/tags/*) exit 1;; esac\n', { mode: 0o755 });
+  const taken = await pushRefUpdate(
+    pool,
+    [merge],
+    { refName: "refs/heads/main", oldHash: tip, newHash: merge.hash },
+    { targetCloneUrls: urls.slice(1, 2), currentStateEvent: state(tip) },
+  );
+  expect(taken.outcomes[0]).toMatchObject({ ok: true, message: expect.stringContaining("refs/tags/v1: ") });
+  expect(await refsOn(lagging)).toBe(`refs/heads/main ${merge.hash}`);
 });
 
 test("doesn't wait for a branch that somebody has signed and not pushed", async () => {

@@ -3,7 +3,7 @@ import { getStateRefs } from "@/events/repository/state-event";
 import { throwIfAborted } from "@/lib/abort-signals";
 import { isDoneWithin } from "@/lib/done-within";
 import { countedText } from "@/lib/number-text";
-import type { RefName } from "@/lib/ref-name";
+import { type RefName, shortRefName } from "@/lib/ref-name";
 import { authorizationHeaders } from "../access/git-authorization";
 import { assertFastForward } from "../commit-graph";
 import { shortCommitId } from "../objects/commit-ids";
@@ -194,15 +194,17 @@ async function pushToGraspServer(
   refsBefore: ServerRefs | undefined,
   context: PushContext,
 ): Promise<PushOutcome> {
-  const { desiredRefs, signal, authorizationProvider } = context;
+  const { refUpdate, desiredRefs, signal, authorizationProvider } = context;
   const headersFor = (url: string) => authorizationHeaders(authorizationProvider, url, signal);
   let unpushedRefs: ReadonlySet<RefName> = new Set();
-  const isInPlace = async () => {
+  /** What the server has of the push now. */
+  const readPlace = async (): Promise<"all" | "branch" | undefined> => {
     const refs = (await readServerRefs(cloneUrl, context))?.refs;
     throwIfAborted(signal);
     const isAsWanted = ([name, value]: [RefName, string]) =>
       objectIdOf(refs?.get(name)) === value || unpushedRefs.has(name);
-    return refs !== undefined && [...desiredRefs].every(isAsWanted);
+    if (refs && [...desiredRefs].every(isAsWanted)) return "all";
+    return objectIdOf(refs?.get(refUpdate.refName)) === refUpdate.newHash ? "branch" : undefined;
   };
   const end = (ok: boolean, message: string): PushOutcome => ({ cloneUrl, ok, message, pending: false });
 
@@ -221,15 +223,20 @@ async function pushToGraspServer(
     const answeredAt = Date.now();
     const isGood = report.unpackOk && report.refResults.every(({ ok }) => ok);
     // A server may say yes before it has moved its refs, and no although they are where they should be.
-    if (isGood && ((await isInPlace()) || (await isInPlace())))
-      return end(true, describeAcceptance(answeredAt));
-    if (!isGood && (await isInPlace())) return end(true, "accepted");
-    const isRefusal = ({ refName, ok }: RefResult) => refName === context.refUpdate.refName && !ok;
+    let place = await readPlace();
+    if (isGood && place !== "all") place = await readPlace();
+    if (place === "all") return end(true, isGood ? describeAcceptance(answeredAt) : "accepted");
+    // What was to be pushed is there, and is told as done: the next push tries the others again.
+    if (place === "branch") return end(true, describePart(refUpdate, describeRefusal(report)));
+    const isRefusal = ({ refName, ok }: RefResult) => refName === refUpdate.refName && !ok;
     if (report.unpackOk && report.refResults.some(isRefusal)) context.refusing.add(cloneUrl);
     return end(false, describeRefusal(report));
   } catch (failure) {
     throwIfAborted(signal);
-    if (await isInPlace()) return end(true, "accepted");
+    const place = await readPlace();
+    if (place === "all") return end(true, "accepted");
+    if (place === "branch")
+      return end(true, describePart(refUpdate, describeFailure(cloneUrl, failure).message));
     throw failure;
   }
 }
@@ -317,6 +324,9 @@ function describeAcceptance(answeredAt: number): string {
   if (waited < PROMPT_MS) return "accepted";
   return `accepted eventually (registered ${Math.round(waited / 1000)}s after the push response)`;
 }
+
+const describePart = ({ refName }: RefUpdate, problem: string) =>
+  `accepted ${shortRefName(refName)}, but not everything else (${problem})`;
 
 function describeRefusal({
   serverError,
