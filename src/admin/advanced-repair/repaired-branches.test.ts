@@ -1,9 +1,15 @@
+import { npubEncode } from "nostr-tools/nip19";
 import { expect, test, vi } from "vitest";
 import { A, announcement, B, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
 import { readRepairedBranches } from "./repaired-branches";
 
+const served = vi.hoisted((): { refs: Record<string, string> } => ({ refs: {} }));
+vi.mock("@/git/push/push-ref-update", () => ({
+  readRefsNow: async (_pool: unknown, cloneUrls: readonly string[]) =>
+    cloneUrls.map(() => new Map(Object.entries(served.refs).map(([name, commitId]) => [name, { commitId }]))),
+}));
 const states = vi.hoisted(() => ({ all: [] as unknown[] }));
 vi.mock("@/nostr/loaders/current-replaceable", () => ({ findRepositoryStates: () => states.all }));
 vi.mock("@/nostr/read-before-write/ask-relays", () => ({ askRelays: async () => ({ events: [] }) }));
@@ -38,3 +44,31 @@ test.each([
     expect(await readRepairedBranches(repo, own, ended, openServers)).toMatchObject({ leftBehind });
   },
 );
+
+test("whoever carries a repository on alone keeps the branches of their own beside those of the team", async () => {
+  const mine = { "refs/heads/mine": "2".repeat(40) };
+  served.refs = { "refs/heads/main": MAIN, ...mine };
+  states.all = [
+    sampleEvent({
+      kind: 30618,
+      pubkey: A,
+      tags: [
+        ["d", "docs"],
+        ["refs/heads/main", MAIN],
+      ],
+    }),
+  ];
+  const clone = `clone https://b.example/${npubEncode(B)}/docs.git`;
+  const own = announcement(B, `M A 10 | m B 10 | ${clone}`);
+  const repo = repositoryOf(B, announcement(A, "M A 10 | m B 10 500"), own);
+  const openServers = (async () => ({
+    probeCommitsOnNetwork: async () => new Set([MAIN]),
+    dispose: () => {},
+  })) as unknown as OpenServers;
+  const leading = announcement(B, `M A 10 900 | m B 10 900 | M B 900 | ${clone}`, 2000);
+  const branches = await readRepairedBranches(repo, own, leading, openServers);
+  expect(branches).toMatchObject({ onlyThere: [], dropped: [] });
+  expect(branches.takeOver?.elsewhere).toEqual([
+    { name: "refs/heads/mine", commitId: mine["refs/heads/mine"] },
+  ]);
+});

@@ -112,7 +112,7 @@ async function withServers<Answer>(
   return pool && ask(pool, signal).finally(() => pool.dispose());
 }
 
-/** What somebody has on git servers of their own, as they signed it or the servers tell. */
+/** What somebody has on git servers of their own. While one of these doesn't tell, it may have whatever they signed. */
 async function readOwnRefs(
   announcement: NostrEvent,
   state: NostrEvent | undefined,
@@ -123,7 +123,8 @@ async function readOwnRefs(
   const told = (served ?? []).flatMap((refs) =>
     Array.from(refs ?? [], ([name, place]) => ({ name, ...place })).filter(isBranchOrTag),
   );
-  const refs = [...(state ? getStateRefs(state) : []), ...told];
+  const hasAllTold = served?.every((refs) => refs !== undefined);
+  const refs = [...(state && !hasAllTold ? getStateRefs(state) : []), ...told];
   return [...new Map(refs.map((ref) => [`${ref.name} ${ref.commitId}`, ref])).values()];
 }
 
@@ -172,17 +173,22 @@ export async function readRepairedBranches(
 
   // The servers of who comes go on as they were until they hear of a state of this team.
   const isMoved = change.kind !== "stay" || team.coming.length > 0 || (elsewhere?.length ?? 0) > 0;
-  const branches = {
-    state: latest,
-    elsewhere: elsewhere ?? [],
-    rival: newestEventOf(states.filter((state) => state !== latest && after.includes(state.pubkey))),
-  };
   const foreign = await Promise.all(
     team.coming.map(async (event) => {
+      // Who begins to lead goes on with what their servers have beside the team's branches.
+      const isLeading = event.pubkey === team.after.selectedMaintainer;
       const state = states.find((each) => each.pubkey === event.pubkey);
       const refs = await readOwnRefs(event, state, openServers);
       const differing = refs.filter(({ name, commitId }) => standing.get(name)?.commitId !== commitId);
-      return { pubkey: event.pubkey, refs: differing };
+      const isKept = (ref: PlacedRef) =>
+        isLeading &&
+        !standing.has(ref.name) &&
+        refs.every((other) => other === ref || other.name !== ref.name);
+      return {
+        pubkey: event.pubkey,
+        refs: differing.filter((ref) => !isKept(ref)),
+        kept: differing.filter(isKept),
+      };
     }),
   );
   const ids = unique(foreign.flatMap(({ refs }) => refs.map(({ commitId }) => commitId)));
@@ -192,7 +198,15 @@ export async function readRepairedBranches(
       : await withServers(openServers, team.before.cloneUrls, (pool, signal) =>
           pool.probeCommitsOnNetwork(ids, signal),
         );
-  const leftBehind = await findLeftBehind(team, [...standing.values()], openServers);
+  // Whoever parts from a team leaves it its servers, and pushes what their own lack.
+  const leftBehind = before.includes(pubkey)
+    ? await findLeftBehind(team, [...standing.values()], openServers)
+    : [];
+  const branches = {
+    state: latest,
+    elsewhere: [...(elsewhere ?? []), ...foreign.flatMap(({ kept }) => kept)],
+    rival: newestEventOf(states.filter((state) => state !== latest && after.includes(state.pubkey))),
+  };
   const isOnlyThere = ({ commitId }: PlacedRef) => !found?.has(commitId.toLowerCase());
   return {
     takeOver: isMoved && after.includes(pubkey) ? branches : undefined,
