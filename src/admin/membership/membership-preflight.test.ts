@@ -502,3 +502,43 @@ test("an invitation that was taken back before it was answered can be given agai
     invitedMaintainers: [],
   });
 });
+
+describe("a refusal names what helps", () => {
+  const state = (pubkey: string, created_at: number) =>
+    sampleEvent({ kind: 30618, pubkey, created_at, tags: [["d", "docs"]] });
+  it.each<[string, NostrEvent[], NostrEvent[], actor: string, MembershipIntent, text: RegExp]>([
+    [
+      "whoever has a repository of their own can't join one without a lead, however they go about it",
+      [announcement(A, "maintainers A B C"), announcement(B, "maintainers A B"), announcement(C, "")],
+      [],
+      C,
+      { type: "accept" },
+      /has no lead .* Ask .* to choose “You lead”/,
+    ],
+    [
+      "no merge outdoes branches that are dated far ahead",
+      [announcement(A, "M A | m B 100 200")],
+      [state(A, 300), state(B, 4_000_000_000)],
+      A,
+      { type: "add", targetPubkey: B },
+      /Once they have deleted their copy/,
+    ],
+    [
+      "whoever names the lead already needn't do it again: somebody else is in the way",
+      [
+        announcement(A, "M A | m B 100 200 | m C"),
+        announcement(B, "M A | m B 100 200 300"),
+        announcement(C, "maintainers B C"),
+      ],
+      [],
+      A,
+      { type: "add", targetPubkey: B },
+      new RegExp(`${C} would join at the same time: ask them to accept`),
+    ],
+  ])("%s", (_name, announcements, states, actor, intent, text) => {
+    const situation = { view: repositoryOf(A, ...announcements), announcements, states, deletions: [] };
+    expect(() =>
+      preflightMembershipIntent(situation, { actor, intent, now: 5000, graspServers: [] }),
+    ).toThrow(text);
+  });
+});

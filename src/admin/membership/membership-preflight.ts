@@ -12,7 +12,7 @@ import { otherLeads } from "@/events/authority/succession";
 import { earliestUniqueCommitOf, withCurrentTexts } from "@/events/repository/announcement-builder";
 import { type BranchFallBack, branchesAfterChange } from "@/events/repository/standing-branches";
 import { listedTagValues } from "@/events/tag-values";
-import { latestEventByPubkey } from "@/lib/newest-first";
+import { isDatedAhead, latestEventByPubkey } from "@/lib/newest-first";
 import { sortedUnique, unique, without } from "@/lib/sets";
 import { refuseUnclearEnd } from "./acceptance-announcement";
 import {
@@ -197,7 +197,8 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
     own !== undefined &&
     !analyzeAnnouncementRoles(own).hasIndexedRoles &&
     listedMemberPubkeys(own).length > 1;
-  if (joining.includes(actor) && isApart && !merelyLists)
+  const isLed = preflight.lead !== undefined; // else that has to be mended first
+  if (joining.includes(actor) && isApart && !merelyLists && isLed)
     refuseMembershipMutation(
       "unsupported_existing_announcement",
       "You maintain a separate repository of this name. To join this one, choose its lead in advanced repair.",
@@ -223,11 +224,15 @@ function findFallBack(
     const { state } = branches;
     return isNeeded && state.pubkey !== actor ? { kind: "fall-back", state, older: undefined } : undefined;
   }
-  if (branches.kind === "replaced")
+  if (branches.kind === "replaced") {
+    const { by } = branches;
     return refuseMembershipMutation(
       "unsupported_existing_state",
-      `${branches.by.pubkey} has signed other branches of their own since, which would replace those of the repository. Once a maintainer has merged or pushed something here, this can be done.`,
+      isDatedAhead(by)
+        ? `${by.pubkey} has signed other branches of their own with a date that is still to come, which would replace those of the repository until then. Once they have deleted their copy, this can be done.`
+        : `${by.pubkey} has signed other branches of their own since, which would replace those of the repository. Once a maintainer has merged or pushed something here, this can be done.`,
     );
+  }
   if (resolved.confirmedMaintainers.includes(actor)) return branches;
   return refuseMembershipMutation(
     "state_conflict",
@@ -256,16 +261,28 @@ function refuseAlteredRights(
     lost: [...(roster?.removePubkeys ?? []), ...without(view.confirmedMembers, resolved.confirmedMembers)],
   });
   if (altered.length === 0) return;
-  const others = without(gained, [...joining, ...view.invitedMaintainers]);
+  const others = without(gained, joining);
+  const namesLead = (pubkey: string) =>
+    preflight.announcements.some(
+      (event) =>
+        event.pubkey === pubkey &&
+        analyzeAnnouncementRoles(event).listedRoles.some(
+          (listed) => listed.role === "M" && listed.pubkey === lead,
+        ),
+    );
   const [unfollowing] = joining.filter(
-    (pubkey) => pubkey !== actor && resolved.confirmedMaintainers.includes(pubkey),
+    (pubkey) => pubkey !== actor && resolved.confirmedMaintainers.includes(pubkey) && !namesLead(pubkey),
   );
+  const areInvited = others.every((pubkey) => view.invitedMaintainers.includes(pubkey));
+  const othersJoin = `${others.join(", ")} would join at the same time`;
   const advice =
-    others.length > 0
-      ? `${others.join(", ")} would join at the same time: remove them first, or ask ${lead} to.`
-      : unfollowing !== undefined
-        ? `Ask ${unfollowing} to open your copy of this repository, and to choose ${lead} as the lead in advanced repair there. Then invite them.`
-        : `Ask ${lead} to look through the records about ${altered.join(", ")} in advanced repair.`;
+    unfollowing !== undefined && areInvited
+      ? `Ask ${unfollowing} to open your copy of this repository, and to choose ${lead} as the lead in advanced repair there. Then invite them.`
+      : others.length === 0
+        ? `Ask ${lead} to look through the records about ${altered.join(", ")} in advanced repair.`
+        : areInvited
+          ? `${othersJoin}: ask them to accept their own invitation first, or ${lead} to remove them.`
+          : `${othersJoin}: remove them first, or ask ${lead} to.`;
   refuseMembershipMutation(
     "history_conflict",
     `What ${altered.join(", ")} decided in this repository would count differently, so nothing was changed. ${advice}`,

@@ -177,9 +177,9 @@ async function lookUp(
   relays: readonly string[],
   deadline: number,
 ): Promise<void> {
-  const filters: Filter[] = [
-    { kinds: [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND], authors: [...pubkeys], "#d": [identifier] },
-    { kinds: [DELETION_KIND], authors: [...pubkeys], "#a": addressesOf(pubkeys, identifier) },
+  const filters = [
+    filterForHeld(pubkeys, identifier),
+    ...filtersForDeletions(pubkeys, identifier, heldEvents(pubkeys, identifier)),
   ];
   const events = await queryRelaysUntilDeadline(relays, filters, deadline, 1);
   for (const event of events) eventStore.add(event);
@@ -252,22 +252,30 @@ function addressesOf(pubkeys: readonly string[], identifier: string): string[] {
   );
 }
 
+function filterForHeld(authors: readonly string[], identifier: string): Filter {
+  return { kinds: [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND], authors: [...authors], "#d": [identifier] };
+}
+
+function heldEvents(authors: readonly string[], identifier: string): readonly NostrEvent[] {
+  return [...eventStore.getByFilters(filterForHeld(authors, identifier))];
+}
+
+/** A state that is dated ahead is deleted by its id alone. */
+function filtersForDeletions(
+  authors: readonly string[],
+  identifier: string,
+  held: readonly NostrEvent[],
+): Filter[] {
+  const deletions = { kinds: [DELETION_KIND], authors: [...authors] };
+  return [
+    { ...deletions, "#a": addressesOf(authors, identifier) },
+    ...(held.length > 0 ? [{ ...deletions, "#e": held.map(({ id }) => id) }] : []),
+  ];
+}
+
 function storedEvents(authors: readonly string[], identifier: string) {
-  const held = [
-    ...eventStore.getByFilters({
-      kinds: [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND],
-      authors: [...authors],
-      "#d": [identifier],
-    }),
-  ];
-  const deletions = [
-    ...eventStore.getByFilters([
-      { kinds: [DELETION_KIND], authors: [...authors], "#a": addressesOf(authors, identifier) },
-      ...(held.length > 0
-        ? [{ kinds: [DELETION_KIND], authors: [...authors], "#e": held.map(({ id }) => id) }]
-        : []),
-    ]),
-  ];
+  const held = heldEvents(authors, identifier);
+  const deletions = [...eventStore.getByFilters(filtersForDeletions(authors, identifier, held))];
   const current = held.filter((event) => !isDeletedByAuthor(event, deletions));
   return {
     deletions,

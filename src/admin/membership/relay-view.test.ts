@@ -1,0 +1,39 @@
+import "fake-indexeddb/auto";
+import { expect, test } from "vitest";
+import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import { eventStore } from "@/nostr/event-store";
+import { startRelay } from "@/nostr/test-relays";
+import { person } from "../../../world/people";
+import { loadMembershipRelayView } from "./relay-view";
+
+test("who is invited back brings no branches that they dated ahead and deleted since", async () => {
+  const [ada, ben] = [person("ada"), person("ben")];
+  const ahead = Math.floor(Date.now() / 1000) + 1_000_000_000;
+  const state = ben.sign({ kind: 30618, created_at: ahead, tags: [["d", "docs"]] });
+  const relay = await startRelay(
+    ben.sign({ kind: 5, created_at: ahead, tags: [["e", state.id]] }), // its address couldn't be used again
+  );
+  lookupRelaysSetting.next([relay.url]);
+  gitIndexRelaysSetting.next([relay.url]);
+  extraRelaysSetting.next([]);
+  const [announcement, ofBen] = [ada, ben].map((by) =>
+    by.sign({
+      kind: 30617,
+      tags: [
+        ["d", "docs"],
+        ["relays", relay.url],
+        ["M", ada.pubkey],
+      ],
+    }),
+  );
+  if (!announcement || !ofBen) throw new Error("nobody announced it");
+  for (const event of [announcement, ofBen, state]) eventStore.add(event);
+  const view = resolveRepositoryView([announcement], ada.pubkey, "docs");
+  if (!view) throw new Error("no repository");
+
+  const options = { pageRelays: [], absentAuthors: [], focusedOutboxRelays: [], repositoryRelays: [] };
+  const intent = { type: "add", targetPubkey: ben.pubkey } as const;
+  const { states } = await loadMembershipRelayView(view, ada.pubkey, intent, options);
+  expect(states).toEqual([]);
+});
