@@ -2,15 +2,10 @@ import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { isStatusEvent, MergedStatusFactory } from "@/events/items/status-event";
 import { shortCommitId } from "@/git/objects/commit-ids";
 import type { PackableObject } from "@/git/objects/git-objects";
-import { readRefsNow } from "@/git/push/push-ref-update";
-import { BranchMovedError } from "@/git/push/push-rivals";
-import { formatPushSummary, type PushProgress } from "@/git/push/push-to-grasp-servers";
 import { type Action, type ActionContext, actionRunner } from "@/identity/accounts/action-runner";
 import { useProfile } from "@/identity/people/use-profile";
 import { messageOf } from "@/lib/error-message";
-import { countedText } from "@/lib/number-text";
 import { encodeItemNevent } from "@/links/event-reference";
-import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
 import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { useRepoItems } from "@/repo/items/repo-items-context";
@@ -24,14 +19,14 @@ import {
   fastForwardAndPush,
   mergeWithLocalMergeCommit,
 } from "../merge/merge-and-push";
-import { afterRival, announcedAttempt, findStateToBuildOn } from "../merge/merge-attempts";
-import { type MergeBranch, type MergeFlow, refNameOf } from "../merge/merge-flow";
+import type { MergeBranch, MergeFlow } from "../merge/merge-flow";
 import { committerNow } from "../merge-analysis/committer-now";
 import type { BranchRange } from "../merge-analysis/fetch-branch-objects";
 import type { PreparedReplay, ReadyMerge } from "../merge-analysis/mergeability";
-import { buildMergeFlow, type MergeScene } from "./build-merge-flow";
+import type { MergeScene } from "./build-merge-flow";
 import type { PanelStep } from "./merge-panel-state";
 import { countCommits } from "./merge-status";
+import { moveBranch } from "./move-branch";
 import type { MergeRun, useMergeRun } from "./use-merge-run";
 
 interface Success {
@@ -41,16 +36,15 @@ interface Success {
 
 /** What maintainers do with a pull request or a series, and how it is getting on. */
 export function useMergeOperations(
-  item: Pick<MergeScene, "pr" | "patches"> & { branch: Omit<MergeBranch, "head"> },
-  { setRun, attempt, setAttempt }: ReturnType<typeof useMergeRun>,
+  { pr, patches, branch }: Pick<MergeScene, "pr" | "patches"> & { branch: Omit<MergeBranch, "head"> },
+  mergeRun: ReturnType<typeof useMergeRun>,
 ) {
-  const { pr, patches, branch } = item;
+  const { setRun } = mergeRun;
   const { repo, git } = useRepoContext();
   const issues = knownItems(useRepoItems().issues) ?? [];
   const { repoState } = useRepoState();
   const { execute, retryReading } = useRepositoryReplaceablePreflight(useResolvedRepo());
   const author = useProfile(pr.pubkey);
-  const ref = refNameOf(branch);
   const report = (news: Partial<MergeRun>) => setRun((current) => ({ ...current, ...news }));
 
   const perform = async (
@@ -73,9 +67,9 @@ export function useMergeOperations(
     }
   };
 
-  /** Fails when somebody has signed another state since. Gives what to say of servers and issues. */
-  const moveBranch = (
-    targetHead: string,
+  /** Fails when somebody has signed another state since. */
+  const moveFrom = (
+    head: string,
     account: ActionContext,
     move: (flow: MergeFlow) => Promise<BranchUpdateResult>,
   ): Promise<string> => {
@@ -87,38 +81,8 @@ export function useMergeOperations(
       expectedEventId: repoState?.event.id ?? null,
       holdWriteWindow: true,
     };
-    return execute(request, async ({ winner: latest }) => {
-      // On another branch, a merge into the default one that is still on its way goes on beside this.
-      const isLatestLost = pool.getState().authoritativeRefs.get(ref)?.isSubstitute;
-      const serversWithoutLatest = isLatestLost ? await readRefsNow(pool, repo.graspCloneUrls) : [];
-      const findStates = () => findRepositoryStates(repo.identifier, repo.confirmedMaintainers);
-      const base = findStateToBuildOn(latest, findStates(), attempt, serversWithoutLatest);
-      const target = { ...branch, head: targetHead };
-      let progress: PushProgress | undefined;
-      const scene = { ...item, repo, pool, issues, base, branch: target };
-      const flow = await buildMergeFlow(scene, account, {
-        onStep: (step) => report({ step }),
-        onPublication: (publication) => {
-          setAttempt(announcedAttempt(publication.event, base, target));
-          report({ publication });
-        },
-        onProgress: (latest) => {
-          progress = latest;
-          report({ progress });
-        },
-        onPushed: () => setAttempt((current) => current && { ...current, isPushed: true }),
-      });
-      const { issueStatuses } = await move(flow).catch((error) => {
-        if (error instanceof BranchMovedError) {
-          const { commitId } = error;
-          setAttempt((current) => current && afterRival(current, ref, commitId, findStates()));
-          setRun(({ progress: _, ...current }) => current); // what servers took of it no longer counts
-        }
-        throw error;
-      });
-      const servers = progress ? ` ${formatPushSummary(progress)}` : "";
-      return servers + autoResolvedIssuesSuffix(issueStatuses.length);
-    });
+    const scene = { pr, patches, repo, pool, issues, branch: { ...branch, head } };
+    return execute(request, ({ winner }) => moveBranch(scene, winner, account, mergeRun, move));
   };
 
   const merge = (
@@ -141,7 +105,7 @@ export function useMergeOperations(
           description: pr.content,
         };
         let mergeCommit = "";
-        const outcome = await moveBranch(merge.targetHead, account, async (flow) => {
+        const outcome = await moveFrom(merge.targetHead, account, async (flow) => {
           const result = await mergeWithLocalMergeCommit(flow, whole, committerNow(account.self), message);
           mergeCommit = result.mergeCommit.hash;
           return result;
@@ -158,7 +122,7 @@ export function useMergeOperations(
       "building",
       { title: "Apply failed", description: "Apply failed unexpectedly" },
       async (account) => {
-        const outcome = await moveBranch(targetHead, account, (flow) =>
+        const outcome = await moveFrom(targetHead, account, (flow) =>
           fastForwardAndPush(flow, { objects, newTipCommitHash }),
         );
         const tip = shortCommitId(newTipCommitHash);
@@ -198,8 +162,4 @@ export function useMergeOperations(
     markMerged,
     startOver,
   };
-}
-
-function autoResolvedIssuesSuffix(count: number): string {
-  return count === 0 ? "" : ` Auto-resolved ${countedText(count, "issue")} from commit keywords.`;
 }
