@@ -1,6 +1,5 @@
 import type { ExplorerSource, GitPoolState } from "@/git/pool/pool-state";
 import type { RefName } from "@/lib/ref-name";
-import { formatTimeBetween } from "@/lib/time-text";
 import { urlHostname } from "@/lib/url-text";
 import { serverAddress } from "./servers/server-labels";
 
@@ -37,10 +36,4 @@ export function effectiveSource(
 export function sourceLabel(selected: ExplorerSource, effective: string): string {
   if (effective === "nostr") return "nostr";
   return selected === "default" ? `default (${urlHostname(effective)})` : serverAddress(effective);
-}
-
-/** By how much the servers are ahead of the signed state, in words. */
-export function gitAheadDistance({ warning }: Pick<GitPoolState, "warning">): string | undefined {
-  if (warning?.kind !== "state-behind-git") return undefined;
-  return formatTimeBetween(warning.gitCommitterDate, warning.stateCreatedAt) ?? undefined;
 }

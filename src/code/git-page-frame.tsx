@@ -2,7 +2,7 @@ import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useCallback, useLayoutEffect } from "react";
 import { useNavigate, useSearchParams } from "react-router";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import type { ExplorerSource, GitPoolState } from "@/git/pool/pool-state";
+import { type ExplorerSource, type GitPoolState, isBeyondSigned } from "@/git/pool/pool-state";
 import { usePoolState } from "@/git/pool/use-repository-git-pool";
 import { useProfile } from "@/identity/people/use-profile";
 import { isNonHttpCloneUrl } from "@/links/clone-url-text";
@@ -59,12 +59,12 @@ export function useGitPage(): GitPage {
     [pool, navigate, query, selectedSource],
   );
 
-  const { pulling, warning } = poolState;
+  const { pulling, authoritativeHead } = poolState;
   return {
     pool,
     poolState,
     selectedSource,
-    stateBehindGit: !pulling && warning?.kind === "state-behind-git",
+    stateBehindGit: !pulling && isBeyondSigned(authoritativeHead),
     onSourceChange,
     openPage,
   };

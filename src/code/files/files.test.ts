@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import type { GitTree } from "@/git/objects/tree-objects";
-import type { StateWarning } from "@/git/pool/pool-state";
+import type { AuthoritativeRef } from "@/git/pool/pool-state";
 import { layoutBreadcrumbs, measureTextWidth } from "./breadcrumb-layout";
 import { chooseReadme } from "./choose-readme";
 import { searchFiles, splitAtMatches } from "./search-files";
@@ -82,20 +82,13 @@ test("trees that all name the next one ten times are listed up to a point", () =
 describe("notices on signed state", () => {
   const main = "refs/heads/main";
   const server = "https://git.example/r.git";
-  const ahead: StateWarning = {
-    kind: "state-behind-git",
-    stateCommitId: "a".repeat(40),
-    gitCommitId: "b".repeat(40),
-    gitServerUrl: server,
-    stateCreatedAt: 1_700_000_000,
-    gitCommitterDate: 1_700_100_000,
-  };
-  const unavailable: StateWarning = {
-    kind: "state-commit-unavailable",
-    stateCommitId: "a".repeat(40),
-  };
+  const [a, b] = ["a".repeat(40), "b".repeat(40)];
+  const agreed: AuthoritativeRef = { commitId: a, signed: { commitId: a }, source: "state" };
+  const ahead: AuthoritativeRef = { commitId: b, signed: { commitId: a }, source: "git", sourceUrl: server };
+  const lost: AuthoritativeRef = { ...agreed, isLost: true };
   const input = {
-    warning: ahead,
+    head: ahead,
+    headTime: 1_700_100_000,
     pulling: false,
     currentRef: main,
     state: { refs: [{ name: main }], createdAt: 1_700_000_000 },
@@ -110,7 +103,7 @@ describe("notices on signed state", () => {
     ["a server is ahead", {}, "git.example has commits not yet announced on Nostr"],
     [
       "it is ahead on another branch than the default one",
-      { warning: undefined },
+      { head: agreed },
       "git.example has commits not yet announced on Nostr",
     ],
     ["refs are being read", { pulling: true }, undefined],
@@ -124,25 +117,21 @@ describe("notices on signed state", () => {
     ],
     [
       "no server has the signed commit",
-      { warning: unavailable, isAhead: false, displayedCommit: undefined },
+      { head: lost, isAhead: false, displayedCommit: undefined },
       "Nostr-announced commit not found on git server",
     ],
     [
       "another commit stands in its place",
-      { warning: unavailable, isAhead: false },
+      { head: lost, isAhead: false },
       "Nostr-announced commit not found on git server",
     ],
-    [
-      "another ref is shown",
-      { warning: unavailable, isAhead: false, signedCommit: "b".repeat(40) },
-      undefined,
-    ],
+    ["another ref is shown", { head: lost, isAhead: false, signedCommit: "b".repeat(40) }, undefined],
     [
       "another branch than the default one is lost",
-      { warning: undefined, isAhead: false, isSubstitute: true },
+      { head: agreed, isAhead: false, isSubstitute: true },
       "Nostr-announced commit not found on git server",
     ],
-    ["all agree", { warning: undefined, isAhead: false }, undefined],
+    ["all agree", { head: agreed, isAhead: false }, undefined],
   ])("when %s", (_, change, title) => {
     expect(chooseStateNotice({ ...input, ...change })?.title).toBe(title);
   });

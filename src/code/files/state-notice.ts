@@ -1,5 +1,5 @@
 import { shortCommitId } from "@/git/objects/commit-ids";
-import type { StateWarning } from "@/git/pool/pool-state";
+import { type AuthoritativeRef, isBeyondSigned } from "@/git/pool/pool-state";
 import { shortRefName } from "@/lib/ref-name";
 import { formatRelativeTime } from "@/lib/time-text";
 import { urlHostname } from "@/lib/url-text";
@@ -12,7 +12,9 @@ interface StateNotice {
 }
 
 interface StateNoticeInput {
-  warning: StateWarning | undefined;
+  /** What the default branch stands for, and when that commit was made. */
+  head: AuthoritativeRef | undefined;
+  headTime: number | undefined;
   /** The servers' refs are still being read. */
   pulling: boolean;
   /** The full name of the shown ref; nothing for a commit. */
@@ -59,7 +61,7 @@ const notAnnounced = (serverUrl: string) =>
 
 /** What to tell about the shown ref when it is not what the maintainers signed. */
 export function chooseStateNotice(input: StateNoticeInput): StateNotice | undefined {
-  const { warning, pulling, currentRef, state, signedCommit, displayedCommit } = input;
+  const { head, headTime, pulling, currentRef, state, signedCommit, displayedCommit } = input;
   if (pulling || !state) return undefined;
   if (currentRef && !state.refs.some(({ name }) => name === currentRef)) {
     return {
@@ -76,27 +78,20 @@ export function chooseStateNotice(input: StateNoticeInput): StateNotice | undefi
       text: `Showing the git server's latest ${latest} — ahead of the last Nostr-announced ${announced}.`,
     };
   }
-  if (input.isSubstitute && currentRef && signedCommit && signedCommit !== warning?.stateCommitId)
+  const lostHead = head?.isLost ? head.signed?.commitId : undefined;
+  if (input.isSubstitute && currentRef && signedCommit && signedCommit !== lostHead)
     return notOnServers(signedCommit, nameOf(currentRef, state.refs), true);
-  switch (warning?.kind) {
-    case "state-behind-git": {
-      // Another branch is the one that is ahead, or another server.
-      if (currentRef) return undefined;
-      const latest = commitWithTime(warning.gitCommitId, warning.gitCommitterDate);
-      const announced = commitWithTime(warning.stateCommitId, warning.stateCreatedAt);
-      return {
-        ...notAnnounced(warning.gitServerUrl),
-        text: `Its latest ${latest} is ahead of the last Nostr-announced ${announced}.`,
-      };
-    }
-    case "state-commit-unavailable": {
-      const { stateCommitId } = warning;
-      const isReplaced = displayedCommit !== undefined && displayedCommit !== stateCommitId;
-      // What another branch or tag stands for is there.
-      if (isReplaced && signedCommit !== stateCommitId) return undefined;
-      return notOnServers(stateCommitId, "HEAD", isReplaced);
-    }
-    default:
-      return undefined;
+  if (lostHead !== undefined) {
+    const isReplaced = displayedCommit !== undefined && displayedCommit !== lostHead;
+    // What another branch or tag stands for is there.
+    return isReplaced && signedCommit !== lostHead ? undefined : notOnServers(lostHead, "HEAD", isReplaced);
   }
+  // Another branch is the one that is ahead, or another server.
+  if (currentRef || !head?.signed || head.sourceUrl === undefined || !isBeyondSigned(head)) return undefined;
+  const latest = commitWithTime(head.commitId, headTime);
+  const announced = commitWithTime(head.signed.commitId, state.createdAt);
+  return {
+    ...notAnnounced(head.sourceUrl),
+    text: `Its latest ${latest} is ahead of the last Nostr-announced ${announced}.`,
+  };
 }

@@ -1,6 +1,8 @@
 import { TriangleAlert } from "lucide-react";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp } from "@/git/objects/commit-text";
+import { isBeyondSigned } from "@/git/pool/pool-state";
+import { useSingleCommit } from "@/git/pool/use-commit";
 import { useRepoState } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
@@ -14,7 +16,7 @@ import { chooseStateNotice } from "./state-notice";
 
 /** Tells when what a page shows is not what the maintainers signed. */
 export function StateWarnings({
-  page: { poolState, selectedSource },
+  page: { pool, poolState, selectedSource },
   place,
   headCommit,
 }: {
@@ -24,8 +26,11 @@ export function StateWarnings({
 }) {
   const { repoState, stateReading } = useRepoState();
   const currentRef = place?.ref && fullRefName(place.ref);
+  const { authoritativeHead: head } = poolState;
+  const newest = useSingleCommit(pool, head?.commitId, currentRef !== undefined || !isBeyondSigned(head));
   const notice = chooseStateNotice({
-    warning: poolState.warning,
+    head,
+    headTime: commitTimestamp(newest),
     pulling: poolState.pulling,
     currentRef,
     state:

@@ -2,9 +2,9 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { configure, renderHook, waitFor } from "@testing-library/react";
+import { cleanup, configure, renderHook, waitFor } from "@testing-library/react";
 import { StrictMode } from "react";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { usePoolState, useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
@@ -45,6 +45,7 @@ beforeAll(async () => {
   ]);
   await commit("garden.git", "refs/heads/feature/x", { "src/new.txt": "new\n" });
 });
+afterEach(cleanup); // servers answer later than a test needs them
 afterAll(async () => {
   await door.close();
   await rm(folder, { recursive: true });
@@ -135,13 +136,16 @@ test("shows the newest commit that servers have while the signed one is missing"
     ({ refAndPath }) => {
       const servers = useRepositoryGitPool([lateUrl], { repository: "late", stateEvent });
       const poolState = usePoolState(servers);
-      return { ...useCodeView(servers.pool, poolState, refAndPath), warning: poolState.warning?.kind };
+      return {
+        ...useCodeView(servers.pool, poolState, refAndPath),
+        isLost: poolState.authoritativeHead?.isLost,
+      };
     },
     { initialProps: { refAndPath: undefined as string | undefined } },
   );
   await waitFor(() => expect(namesIn(result.current.view)).toEqual(["README.md"]));
   expect(result.current.place).toMatchObject({ commitId: tip, linkName: "main" });
-  await waitFor(() => expect(result.current.warning).toBe("state-commit-unavailable"));
+  await waitFor(() => expect(result.current.isLost).toBe(true));
 
   rerender({ refAndPath: "other" });
   await waitFor(() =>

@@ -190,7 +190,7 @@ test("whatever servers say, nothing is called signed, ahead, missing, merged or 
     await vi.waitUntil(() => isConcluded(pool.getState()), { timeout: 20_000, interval: 2 });
     for (const name of signed.keys()) await pool.resolveRef(name);
 
-    const { effectiveRefs, warning, urls } = pool.getState();
+    const { effectiveRefs, authoritativeHead: head, urls } = pool.getState();
     for (const [name, commit] of signed) {
       const about = `seed ${seed}, ${name}`;
       const shown = effectiveRefs.get(name);
@@ -203,11 +203,9 @@ test("whatever servers say, nothing is called signed, ahead, missing, merged or 
         if (server.refStatus.get(name) === "match")
           expect([commit, tagId], about).toContain(commitOn(server, name));
     }
-    if (warning?.kind === "state-behind-git")
-      expect(objects.ancestors(warning.gitCommitId).has(warning.stateCommitId), `seed ${seed}`).toBe(true);
-    if (warning?.kind === "state-commit-unavailable")
+    if (head?.isLost)
       expect(
-        servers.every(({ hidden }) => hidden.has(warning.stateCommitId)),
+        servers.every(({ hidden }) => hidden.has(head.signed?.commitId ?? "")),
         `seed ${seed}`,
       ).toBe(true);
 

@@ -9,10 +9,10 @@ import { useRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
 import { nameText } from "@/ui/name";
-import { gitAheadDistance } from "../explorer-source";
 import type { GitPage } from "../git-page-frame";
 import { AgreementIcon, DifferenceIcon, NostrIcon, ServerIcon } from "../servers/server-icons";
 import { serverAddress } from "../servers/server-labels";
+import { useGitAheadDistance } from "../servers/use-git-ahead-distance";
 import type { RefWithStatus } from "./ref-verification";
 import {
   findDiscrepancies,
@@ -45,11 +45,11 @@ export function StateDiscrepancySummary({
   /** The signed commits are shown, not those of a server. */
   sourceIsNostr: boolean;
 }) {
-  const { stateBehindGit, poolState } = page;
+  const { stateBehindGit } = page;
+  const aheadDistance = useGitAheadDistance(page);
   const found = findDiscrepancies(refs, stateBehindGit);
   const { differing, gitOnly } = found;
   if (differing.length === 0 && gitOnly.length === 0) return null;
-  const aheadDistance = gitAheadDistance(poolState);
   const { before, branch, after } = summarizeDiscrepancies(found, {
     stateBehindGit,
     sourceIsNostr,

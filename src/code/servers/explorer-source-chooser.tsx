@@ -11,7 +11,7 @@ import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useMobilePopoverPlacement } from "@/ui/mobile-layout";
 import { GraspIcon } from "@/ui/pictures/grasp-icon";
-import { gitAheadDistance, isManualSource, sourceLabel } from "../explorer-source";
+import { isManualSource, sourceLabel } from "../explorer-source";
 import type { GitPage } from "../git-page-frame";
 import { previousStateEvent } from "../refs/ref-verification";
 import { AheadIcon, NostrIcon, ServerIcon } from "./server-icons";
@@ -19,6 +19,7 @@ import { type ShownRef, serverHasShownRef } from "./server-refs";
 import { ServerSourceRow } from "./server-source-row";
 import { hasFailed } from "./server-status";
 import { LACKS_REF } from "./source-notes";
+import { useGitAheadDistance } from "./use-git-ahead-distance";
 
 /** The retries of all servers of a page, by hand only. */
 export function ServerRetryControls({ pool, poolState }: Pick<GitPage, "pool" | "poolState">) {
@@ -100,7 +101,7 @@ export function ExplorerSourceChooser({
   const { graspCloneUrls, additionalGitServerUrls } = repo;
 
   const isLoading = repoState === undefined || stateReading === "loading";
-  const warning = poolState.warning?.kind === "state-behind-git" ? poolState.warning : undefined;
+  const aheadUrl = stateBehindGit ? poolState.authoritativeHead?.sourceUrl : undefined;
   const stateCreatedAt = repoState?.event.created_at;
   const showsOtherRef = currentRef !== undefined && !currentRef.isDefault;
   const currentRefIsSigned = !showsOtherRef
@@ -122,7 +123,7 @@ export function ExplorerSourceChooser({
         ? LACKS_REF
         : `State published ${formatRelativeTime(repoState.event.created_at, { addSuffix: true })}`;
   const stateLabel = isLoading ? "loading" : repoState === null ? "no state" : undefined;
-  const distance = gitAheadDistance(poolState);
+  const distance = useGitAheadDistance(page);
 
   const previousState = repoState ? previousStateEvent(relayStateMap, repoState) : undefined;
   const rows = (urls: readonly string[], isGrasp: boolean) =>
@@ -161,13 +162,7 @@ export function ExplorerSourceChooser({
       <div className="-mx-2 flex max-h-[min(55dvh,34rem)] flex-col gap-2 overflow-y-auto px-2">
         <div>
           <SignedRow
-            title={
-              stateBehindGit
-                ? warning
-                  ? `default (${urlHostname(warning.gitServerUrl)})`
-                  : "default"
-                : "nostr"
-            }
+            title={aheadUrl ? `default (${urlHostname(aheadUrl)})` : "nostr"}
             text={
               stateBehindGit
                 ? distance

@@ -3,6 +3,7 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { commitTimestamp } from "@/git/objects/commit-text";
 import { type CloneUrlState, commitOn, type ServerRefStatus } from "@/git/pool/clone-url-tracker";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { isBeyondSigned } from "@/git/pool/pool-state";
 import { useSingleCommit } from "@/git/pool/use-commit";
 import { formatRelativeTime } from "@/lib/time-text";
 import { shortenGraspUrlNpub } from "@/links/clone-url-text";
@@ -73,7 +74,7 @@ export function ServerSourceRow({
     useSingleCommit(pool, differing?.[1].commitId, !differs || stateCreatedAt === undefined),
   );
   const servesOlderState = differs && servesPreviousState(state, previousState);
-  const gitIsAhead = differs ? ahead !== undefined : provenRefs.warning?.kind === "state-behind-git";
+  const gitIsAhead = differs ? ahead !== undefined : isBeyondSigned(provenRefs.authoritativeHead);
   const difference =
     differingTime === undefined || stateCreatedAt === undefined
       ? "plain"

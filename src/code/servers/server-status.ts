@@ -1,6 +1,6 @@
 import { type CloneUrlState, commitOn, type ServerRefStatus } from "@/git/pool/clone-url-tracker";
 import type { GitPoolState } from "@/git/pool/pool-state";
-import { branchRef, type RefName } from "@/lib/ref-name";
+import type { RefName } from "@/lib/ref-name";
 
 type ServerTone = "success" | "warning" | "error" | "connected" | "loading";
 
@@ -27,21 +27,18 @@ export function hasFailed(state: Pick<CloneUrlState, "status"> | undefined): boo
   return state?.status === "error" || state?.status === "permanent-failure";
 }
 
-export type ProvenRefs = Pick<GitPoolState, "authoritativeRefs" | "defaultBranch" | "warning">;
+export type ProvenRefs = Pick<GitPoolState, "authoritativeRefs" | "authoritativeHead">;
 
 /**
  * Whether a server's commit is proven to follow what was signed for the ref. What differs otherwise may be anybody's,
  * whatever its date.
  */
 export function isProvenAhead(
-  { authoritativeRefs, defaultBranch, warning }: ProvenRefs,
+  { authoritativeRefs }: Pick<ProvenRefs, "authoritativeRefs">,
   refName: RefName,
   commitId: string | undefined,
 ): boolean {
   if (commitId === undefined) return false;
-  // While a server moves on from there, it is not known yet what its next commit is.
-  const isKnown = warning?.kind === "state-behind-git" && warning.gitCommitId === commitId;
-  if (isKnown && defaultBranch !== undefined && refName === branchRef(defaultBranch)) return true;
   return authoritativeRefs.get(refName)?.ahead?.includes(commitId) ?? false;
 }
 

@@ -110,16 +110,13 @@ test("servers that hold what was signed are read once, and reads go on when the 
   const state = await until(isSettled);
   expect(state).toMatchObject({
     health: "ok",
-    latestCommit: { hash: first },
     defaultBranch: "main",
     error: undefined,
-    warning: undefined,
     crossRefDiscrepancies: [],
   });
   expect(main(state)).toMatchObject({ commitId: first, source: "state" });
   expect(state.urls.get(two.url)?.refStatus.get("refs/heads/main")).toBe("match");
-  // Both list their refs; only one of them sends the commit.
-  expect(one.requests() + two.requests()).toBe(3);
+  expect(one.requests() + two.requests()).toBe(2);
   expect(states.length).toBeLessThan(12);
 
   const preferred = state.winnerUrl === one.url ? one : two;
@@ -140,16 +137,10 @@ test("shows the newest commit that is proven to follow what was signed, whoever 
   const states = open(one, two, three);
   pool.setAuthoritativeStateEvent(signed(signedCommit));
   pool.subscribe(() => {});
-  const state = await until(
-    (next) => isSettled(next) && main(next)?.source === "git" && next.latestCommit?.hash === ahead,
-  );
+  const state = await until((next) => isSettled(next) && main(next)?.source === "git");
   expect(main(state)).toMatchObject({ commitId: ahead, source: "git", sourceUrl: two.url });
   expect(state.authoritativeHead).toEqual(main(state));
-  expect(state.warning).toMatchObject({
-    kind: "state-behind-git",
-    gitCommitId: ahead,
-    stateCommitId: signedCommit,
-  });
+  expect(state.authoritativeHead?.signed?.commitId).toBe(signedCommit);
   const statuses = [one, two, three].map(({ url }) => state.urls.get(url)?.refStatus.get("refs/heads/main"));
   expect(statuses).toEqual(["behind", "behind", "behind"]);
   expect(state.crossRefDiscrepancies).toMatchObject([
@@ -168,15 +159,14 @@ test("shows the newest commit that is proven to follow what was signed, whoever 
   await two.push(later);
   states.length = 0;
   pool.refreshAdvertisedRefs();
-  await until((next) => main(next)?.commitId === later && next.latestCommit?.hash === later);
-  expect(states.some(({ loading, pulling, warning }) => loading || pulling || !warning)).toBe(false);
-  expect(new Set(states.map(({ latestCommit }) => latestCommit?.hash))).toEqual(new Set([ahead, later]));
+  await until((next) => main(next)?.commitId === later);
+  expect(states.some(({ loading, pulling }) => loading || pulling)).toBe(false);
+  expect(new Set(states.map((next) => main(next)?.commitId))).toEqual(new Set([ahead, later]));
 
   // The maintainers sign what the second server has: that settles it without another look at the servers.
   const requests = one.requests() + two.requests() + three.requests();
   pool.setAuthoritativeStateEvent(signed(later));
   const settled = await until(({ urls }) => urls.get(two.url)?.refStatus.get("refs/heads/main") === "match");
-  expect(settled.warning).toBeUndefined();
   expect(main(settled)).toMatchObject({ commitId: later, source: "state" });
   expect(one.requests() + two.requests() + three.requests()).toBe(requests);
 });
@@ -188,14 +178,14 @@ test("what a server has counts no more once its repository doesn't name it", asy
   open(one, two);
   pool.setAuthoritativeStateEvent(signed(first));
   const leave = pool.subscribe(() => {}, [one.url, two.url]);
-  await until((state) => isSettled(state) && state.warning?.kind === "state-behind-git");
+  await until((state) => isSettled(state) && main(state)?.commitId === next);
   pool.setViewSource(one.url);
 
   leave();
   pool.subscribe(() => {}, [two.url]);
-  const state = await until(({ latestCommit }) => latestCommit?.hash === first);
+  const state = await until((left) => main(left)?.commitId === first);
   expect(main(state)).toMatchObject({ commitId: first, source: "state" });
-  expect(state).toMatchObject({ viewSource: "default", winnerUrl: two.url, warning: undefined });
+  expect(state).toMatchObject({ viewSource: "default", winnerUrl: two.url });
 });
 
 test("calls no server ahead whose commit isn't proven to follow the signed one", async () => {
@@ -217,8 +207,7 @@ test("calls no server ahead whose commit isn't proven to follow the signed one",
   pool.subscribe(() => {});
   await until(isSettled);
   expect(await pool.resolveRef("refs/heads/main")).toMatchObject({ commitId: first, source: "state" });
-  const { latestCommit, warning, urls } = pool.getState();
-  expect([latestCommit?.hash, warning]).toEqual([first, undefined]);
+  const { urls } = pool.getState();
   expect(commitOn(urls.get(two.url), "refs/heads/main")).toBe(stray);
 });
 
@@ -296,36 +285,44 @@ test("a signed commit that no server has yet is looked for until a push brings i
   expect((await until(isSettled)).retryAt).toBeUndefined();
 
   pool.setAuthoritativeStateEvent(signed(next));
-  const waiting = await until(({ warning }) => warning?.kind === "state-commit-unavailable");
+  const waiting = await until((state) => isSettled(state) && main(state)?.isLost === true);
   expect(main(waiting)).toMatchObject({ commitId: old, isSubstitute: true, signed: { commitId: next } });
   expect(waiting.authoritativeHead).toEqual(main(waiting));
-  expect(waiting.latestCommit?.hash).toBe(old);
   expect(waiting.retryAt).toBeGreaterThan(Date.now());
 
   // One server alone can't decide what is shown in its place, however new its commit is.
   await two.push(await commit("Aside", 20));
   pool.refreshAdvertisedRefs();
-  await until((state) => state.warning !== undefined && main(state)?.commitId === next);
+  await until((state) => main(state)?.isLost === true && main(state)?.commitId === next);
 
   await two.push(next);
-  const hasArrived = ({ latestCommit, urls }: GitPoolState) =>
-    latestCommit?.hash === next && commitOn(urls.get(two.url), "refs/heads/main") === next;
-  await until(hasArrived);
+  await until(({ urls }) => commitOn(urls.get(two.url), "refs/heads/main") === next);
   // The first server still lags, so there will be another look.
   const settled = await until((state) => isSettled(state) && state.retryAt !== undefined);
-  expect(settled.warning).toBeUndefined();
+  expect(main(settled)).toEqual({
+    commitId: next,
+    signed: { commitId: next },
+    source: "state",
+    isPending: false,
+  });
 });
 
 test("another branch, too, goes on from what the servers have while its signed commit is on none of them", async () => {
   const [old, next] = [await commit("Old", 0), await commit("New", 10)];
-  const dev = "refs/heads/dev";
-  await Promise.all([one.push(old), two.push(old), one.push(old, dev), two.push(old, dev)]);
+  const [dev, typo] = [branchRef("dev"), branchRef("typo")];
+  const refs = [branchRef("main"), dev, typo];
+  await Promise.all(refs.flatMap((ref) => [one.push(old, ref), two.push(old, ref)]));
   open(one, two);
   const state = signed(old, 1000);
-  pool.setAuthoritativeStateEvent({ ...state, refs: [...state.refs, { name: dev, commitId: next }] });
+  const others = [
+    { name: dev, commitId: next },
+    { name: typo, commitId: "no commit" },
+  ];
+  pool.setAuthoritativeStateEvent({ ...state, refs: [...state.refs, ...others] });
   pool.subscribe(() => {});
   await until(isSettled);
-  expect(await pool.resolveRef(dev)).toMatchObject({ commitId: old, isSubstitute: true });
+  for (const { name } of others)
+    expect(await pool.resolveRef(name)).toMatchObject({ commitId: old, isSubstitute: true });
   await two.push(next, dev);
   pool.refreshAdvertisedRefs();
   await until(({ authoritativeRefs }) => authoritativeRefs.get(dev)?.commitId === next);
@@ -369,8 +366,8 @@ test("a signed commit that a server fails to send is not called missing, and not
   pool.setAuthoritativeStateEvent(signed(next, 1000));
   pool.subscribe(() => {});
   const state = await until(isSettled);
-  expect(state.warning).toBeUndefined();
   expect(main(state)).toMatchObject({ commitId: next, source: "state" });
+  expect(main(state)?.isLost).toBeUndefined();
 });
 
 test("tells when nothing can be reached, and tries everything again when asked to", async () => {
@@ -394,7 +391,7 @@ test("tells when nothing can be reached, and tries everything again when asked t
   one.host.conduct.status = undefined;
   expect(await pool.getSingleCommit(first)).toBeUndefined();
   await pool.retryReads({ refreshRefs: false });
-  expect(await until(isSettled)).toMatchObject({ health: "degraded", latestCommit: { hash: first } });
+  expect(await until(isSettled)).toMatchObject({ health: "degraded", error: undefined });
   const requests = one.requests();
   await pool.retryReads({ refreshRefs: false });
   expect(one.requests()).toBe(requests);

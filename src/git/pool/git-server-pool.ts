@@ -61,10 +61,7 @@ export class GitServerPool extends PoolReads {
         return history && this.answersHistory(history, depth, stopCommit) ? history : undefined;
       },
       readTaggedObject: (id) => this.getTaggedObject(id),
-      findLoss: async (commitId) => {
-        const found = await this.findCommit(commitId, access.lifecycleSignal);
-        return found === "unread" ? undefined : found === "missing";
-      },
+      findLoss: (commitId) => this.isOnNoServer(commitId, access.lifecycleSignal),
     });
     super(access, servers, new LivePoolState(servers, signed, proofs));
     this.signed = signed;
@@ -122,7 +119,6 @@ export class GitServerPool extends PoolReads {
     this.live.publish({
       winnerUrl: this.servers.selectBestUrl(winnerUrl),
       viewSource: isSourceGone ? "default" : viewSource,
-      warning: undefined,
     });
     if (this.cycle) this.startFetch();
   }
@@ -158,7 +154,7 @@ export class GitServerPool extends PoolReads {
       this.cycle.settle();
       return;
     }
-    this.live.publish({ warning: undefined });
+    this.live.publish();
     if (state && this.cycle && isFirst) this.startFetch();
   }
 
@@ -178,11 +174,13 @@ export class GitServerPool extends PoolReads {
     this.cycle?.cancel();
     this.cycle = new FetchCycle({
       access: this.access,
-      readCommit: (url, commitId, signal) => this.getCommitFrom(url, commitId, signal),
-      findCommit: (commitId, signal) => this.findCommit(commitId, signal),
       servers: this.servers,
       signed: this.signed,
       live: this.live,
+      judgeHead: async () => {
+        const headRef = headRefOf(this.live.evidence);
+        if (headRef !== undefined) await this.resolveRef(headRef);
+      },
       refresh: () => this.refreshAdvertisedRefs(),
     });
     const task = this.cycle.start().finally(() => {
@@ -246,7 +244,7 @@ export class GitServerPool extends PoolReads {
     await Promise.all(refs.map((ref) => this.proofs.ensure(ref, evidence)));
     // Proofs for many refs arrive together: what follows from them is worked out once.
     if (revision !== this.proofs.revision) await handBackThread();
-    this.live.publish(this.cycle?.chooseHead());
+    this.live.publish();
   }
 
   private judgeAnew(): void {

@@ -55,6 +55,7 @@ function isSameRef(a: AuthoritativeRef | undefined, b: AuthoritativeRef | undefi
     a?.source === b?.source &&
     a?.sourceUrl === b?.sourceUrl &&
     a?.isPending === b?.isPending &&
+    a?.isLost === b?.isLost &&
     a?.isSubstitute === b?.isSubstitute &&
     a?.targetType === b?.targetType &&
     a?.ahead?.join() === b?.ahead?.join() &&
@@ -97,7 +98,7 @@ export class LivePoolState {
     return this.gatherEvidence(this.value);
   }
 
-  private gatherEvidence({ winnerUrl, warning }: Pick<GitPoolState, "winnerUrl" | "warning">): RefEvidence {
+  private gatherEvidence({ winnerUrl }: Pick<GitPoolState, "winnerUrl">): RefEvidence {
     const { currentState } = this.signed;
     const { descentOf, taggedObjectOf, isLost, tagRevision } = this.proofs;
     const states = this.servers.getAll().map(({ state }) => state);
@@ -115,7 +116,6 @@ export class LivePoolState {
       signedHeadRef: currentState?.headRef,
       winnerUrl,
       isLost,
-      lostCommit: warning?.kind === "state-commit-unavailable" ? warning.stateCommitId : undefined,
       descentOf,
       taggedObjectOf,
     };
@@ -124,7 +124,7 @@ export class LivePoolState {
   publish(change: PoolStateChange = {}): void {
     const next = { ...this.value, ...change };
     const evidence = this.gatherEvidence(next);
-    const { servers, lostServers, signed, winnerUrl, lostCommit } = evidence;
+    const { servers, lostServers, signed, winnerUrl } = evidence;
 
     const trackers = this.servers.getAll();
     const told = trackers.flatMap(({ state: { url, status, infoRefs } }) => [url, status, infoRefs]);
@@ -138,8 +138,8 @@ export class LivePoolState {
     next.retryAt = this.signed.retryAt;
 
     next.authoritativeRefs = this.authoritativeRefs.get(
-      [servers, lostServers, signed, winnerUrl, lostCommit, this.proofs.revision],
-      () => deriveAuthoritativeRefs(evidence),
+      [servers, lostServers, signed, winnerUrl, this.proofs.revision],
+      () => deriveAuthoritativeRefs(evidence, this.value.authoritativeRefs),
     );
     next.effectiveRefs = this.effectiveRefs.get(
       [next.viewSource, next.authoritativeRefs, signed, servers, lostServers],

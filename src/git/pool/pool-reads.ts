@@ -31,12 +31,6 @@ const BLOBS_READ_AT_ONCE = 250;
 /** What should come along with something else is waited for so long before it is asked for by itself. */
 const COMES_ALONG_MS = 500;
 
-/** A commit, and a server that has it. */
-export interface FoundCommit {
-  commit: GitCommit;
-  url: string;
-}
-
 export interface CommitRange {
   tipCommit: GitCommit;
   baseCommit: GitCommit;
@@ -453,7 +447,11 @@ export class PoolReads {
   }
 
   /** One commit from one server, unless it is here already, or comes with a tree that the page needs. */
-  async getCommitFrom(url: string, commitId: string, signal: AbortSignal): Promise<GitCommit | undefined> {
+  private async getCommitFrom(
+    url: string,
+    commitId: string,
+    signal: AbortSignal,
+  ): Promise<GitCommit | undefined> {
     const cached = await this.cache.commits.get(commitId);
     if (cached) return cached;
     const tree = this.ahead.find("tree", commitId) ?? this.ahead.find("history", commitId);
@@ -466,18 +464,21 @@ export class PoolReads {
   }
 
   /**
-   * Looks for a commit on one server after the other. It is missing once each says to lack it; those that are gone for
-   * good don't count.
+   * Whether a commit is on no server, which each has to say; those that are gone for good don't count. Undefined when some
+   * don't answer.
    */
-  async findCommit(commitId: string, signal: AbortSignal): Promise<FoundCommit | "missing" | "unread"> {
-    let answer: "missing" | "unread" = "missing";
-    for (const { url, status } of this.servers.getUsable()) {
-      const reading = status === "ok" && this.getCommitFrom(url, commitId, signal);
-      const commit = reading ? await reading.catch(() => "unread" as const) : "unread";
-      if (commit === "unread") answer = "unread";
-      else if (commit) return { commit, url };
+  protected async isOnNoServer(commitId: string, signal: AbortSignal): Promise<boolean | undefined> {
+    const usable = this.servers.getUsable();
+    if (usable.some(({ status }) => status !== "ok")) return undefined;
+    // Whatever was signed there, it names nothing that a server could be asked for.
+    if (!isFullCommitId(commitId)) return true;
+    let hasEachAnswered = true;
+    for (const { url } of usable) {
+      const commit = await this.getCommitFrom(url, commitId, signal).catch(() => "unread" as const);
+      if (commit === "unread") hasEachAnswered = false;
+      else if (commit) return false;
     }
-    return answer;
+    return hasEachAnswered || undefined;
   }
 
   async getCommitRange(

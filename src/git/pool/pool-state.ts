@@ -1,5 +1,4 @@
 import type { RefName } from "@/lib/ref-name";
-import type { GitCommit } from "../objects/commit-objects";
 import type { CloneUrlState } from "./clone-url-tracker";
 import type { SignedRef } from "./signed-refs";
 
@@ -10,7 +9,9 @@ export interface AuthoritativeRef extends SignedRef {
   source: "state" | "git";
   /** The clone URL whose server has the commit, when the source is "git". */
   sourceUrl?: string;
-  /** No server has the signed commit, as after a push that all refused: this is what most of them have in its place. */
+  /** No server has the signed commit, as after a push that all refused. */
+  isLost?: boolean;
+  /** This is what most servers have in the place of a lost one. */
   isSubstitute?: boolean;
   /** Set for a tag that names no commit: the id in its place is that of a directory or a file. */
   targetType?: "tree" | "blob";
@@ -20,22 +21,10 @@ export interface AuthoritativeRef extends SignedRef {
   isPending?: boolean;
 }
 
-export type StateWarning =
-  | {
-      /** Servers have newer commits than the maintainers signed. */
-      kind: "state-behind-git";
-      stateCommitId: string;
-      gitCommitId: string;
-      gitServerUrl: string;
-      /** In Unix seconds, like the other time. */
-      stateCreatedAt: number;
-      gitCommitterDate: number;
-    }
-  | {
-      /** No server has the signed commit. */
-      kind: "state-commit-unavailable";
-      stateCommitId: string;
-    };
+/** Whether it stands for a server's commit that is proven to follow the signed one. */
+export function isBeyondSigned(ref: AuthoritativeRef | undefined): boolean {
+  return ref?.signed !== undefined && ref.source === "git" && !ref.isSubstitute;
+}
 
 /** Servers that disagree about a ref. */
 export interface CrossRefDiscrepancy {
@@ -58,19 +47,17 @@ export interface GitPoolState {
   /** The clone URL that reads prefer. */
   winnerUrl: string | undefined;
   health: "idle" | "connecting" | "ok" | "degraded" | "all-failed";
-  /** Servers are being asked, and no commit can be shown yet. */
+  /** Servers are being asked for the first time. */
   loading: boolean;
-  /** The commit shown comes from the device, while servers are being asked. */
+  /** What shows is signed, or known from before, while servers are being asked for it. */
   pulling: boolean;
-  /** The newest commit of the default branch. */
-  latestCommit: GitCommit | undefined;
   /** The branch that HEAD stands for, whatever source is shown. */
   headRef: RefName | undefined;
   /** The short name of the branch that HEAD stands for in the chosen source. */
   defaultBranch: string | undefined;
-  warning: StateWarning | undefined;
   /** Whatever source is shown: what merges and proposals go by. */
   authoritativeRefs: ReadonlyMap<RefName, AuthoritativeRef>;
+  /** What the default branch stands for. */
   authoritativeHead: AuthoritativeRef | undefined;
   viewSource: ExplorerSource;
   /** The same as the view source has it: what pages show. */
@@ -103,10 +90,8 @@ export function createInitialGitPoolState(): GitPoolState {
     health: "idle",
     loading: false,
     pulling: false,
-    latestCommit: undefined,
     headRef: undefined,
     defaultBranch: undefined,
-    warning: undefined,
     authoritativeRefs: NO_REFS,
     authoritativeHead: undefined,
     viewSource: "default",

@@ -58,8 +58,7 @@ function evidence(
   const found: RefEvidence = {
     servers,
     lostServers,
-    lostCommit,
-    isLost: () => false,
+    isLost: (_, commitId) => commitId === lostCommit,
     signed: resolveSignedRefs(signed, servers, taggedObjectOf),
     signedHeadRef: signed?.headRef,
     winnerUrl: "two",

@@ -1,7 +1,7 @@
 import { branchName, type RefName } from "@/lib/ref-name";
 import { objectIdOf, type ServerRef } from "../wire/ref-advertisement";
 import type { AnsweringServer } from "./answering-servers";
-import type { AuthoritativeRef, ExplorerSource } from "./pool-state";
+import { type AuthoritativeRef, type ExplorerSource, isBeyondSigned } from "./pool-state";
 import type { SignedRef, SignedRefs, TaggedObjectOf } from "./signed-refs";
 
 type RefMap = ReadonlyMap<RefName, AuthoritativeRef>;
@@ -40,9 +40,7 @@ export interface RefEvidence {
   /** The ref that the signed HEAD names, listed or not. */
   signedHeadRef: string | undefined;
   winnerUrl: string | undefined;
-  /** The signed commit of the default branch, when no server has it. */
-  lostCommit: string | undefined;
-  /** The same for those of other branches that were asked for. */
+  /** Whether a signed commit was looked for, and no server has it. */
   isLost: (ref: RefName, commitId: string, servers: readonly AnsweringServer[]) => boolean;
   descentOf: DescentOf;
   taggedObjectOf: TaggedObjectOf;
@@ -201,19 +199,37 @@ export function findSubstitute(
   return most && most.commitId !== lostCommit ? pickGroupSource(most, winnerUrl) : undefined;
 }
 
+/** A server that is known to be ahead may have moved on: until that is judged, the branch stays where it was. */
+function isStillAhead(last: AuthoritativeRef, { commitId }: SignedRef, servers: readonly AnsweringServer[]) {
+  return (
+    isBeyondSigned(last) &&
+    last.signed?.commitId === commitId &&
+    servers.some(({ url }) => url === last.sourceUrl)
+  );
+}
+
 /**
  * The one answer to which commit a ref stands for. What nobody has signed is what most servers have, and so is a branch
  * whose signed commit is lost.
  */
-export function deriveAuthoritativeRefs(evidence: RefEvidence): Map<RefName, AuthoritativeRef> {
-  const { servers, lostServers, signed, lostCommit, isLost } = evidence;
+export function deriveAuthoritativeRefs(
+  evidence: RefEvidence,
+  before: RefMap = new Map(),
+): Map<RefName, AuthoritativeRef> {
+  const { servers, lostServers, signed } = evidence;
   const refs = new Map<RefName, AuthoritativeRef>();
   for (const [name, ref] of signed ?? []) {
     const judged = judgeSignedRef(name, ref, evidence);
     const { commitId } = judged;
-    const isMissing = isBranch(name) && (commitId === lostCommit || isLost(name, commitId, servers));
-    const substitute = isMissing ? findSubstitute(name, commitId, evidence) : undefined;
-    refs.set(name, substitute ? { ...judged, ...substitute, source: "git", isSubstitute: true } : judged);
+    const last = judged.isPending ? before.get(name) : undefined;
+    if (last && isStillAhead(last, ref, servers)) {
+      refs.set(name, { ...last, isPending: true });
+      continue;
+    }
+    const isLost = isBranch(name) && evidence.isLost(name, commitId, servers);
+    const substitute = isLost ? findSubstitute(name, commitId, evidence) : undefined;
+    const found = isLost ? { ...judged, isLost } : judged;
+    refs.set(name, substitute ? { ...found, ...substitute, source: "git", isSubstitute: true } : found);
   }
   for (const server of servers) {
     for (const name of server.refs.keys()) {

@@ -8,7 +8,6 @@ import {
   type DescentOf,
   findSubstitute,
   findUnsignedRef,
-  headRefOf,
   pickGroupSource,
   type RefEvidence,
   rivalGroups,
@@ -82,12 +81,22 @@ export class RefProofs {
       const judge = () => this.judgeDescent(pickGroupSource(group, winnerUrl), commitId);
       return this.descents.ensure(keyOf(commitId, group.commitId), judge);
     });
-    // That of the default branch is looked for whenever the servers are asked.
-    if (ref !== headRefOf(evidence) && findSubstitute(ref, commitId, evidence)) {
-      const key = lossKey(ref, commitId, servers);
-      verdicts.push(this.losses.ensure(key, () => this.readers.findLoss(commitId)));
-    }
     await Promise.all(verdicts);
+    if (this.mayBeLost(ref, commitId, rivals, evidence))
+      await this.losses.ensure(lossKey(ref, commitId, servers), () => this.readers.findLoss(commitId));
+  }
+
+  /** Whoever has a commit that follows it has the signed one too. Others may only say so, against most servers. */
+  private mayBeLost(
+    ref: RefName,
+    commitId: string,
+    rivals: readonly { commitId: string }[],
+    evidence: RefEvidence,
+  ): boolean {
+    const { servers } = evidence;
+    if (rivals.some((rival) => typeof this.descentOf(commitId, rival.commitId) === "object")) return false;
+    const isCalledServed = servers.some(({ refs }) => refs.get(ref)?.commitId === commitId);
+    return servers.length > 0 && (!isCalledServed || findSubstitute(ref, commitId, evidence) !== undefined);
   }
 
   private async judgeDescent(candidate: ServerRefCandidate, signedCommit: string) {
