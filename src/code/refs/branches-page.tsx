@@ -16,7 +16,6 @@ import { RefListPage, useRefList } from "./ref-list-page";
 import { FullRefRow } from "./ref-row";
 import type { RefWithStatus } from "./ref-verification";
 import { useBranchDivergence, useBranchDivergences, useDefaultBranchHistory } from "./use-branch-divergence";
-import type { VerifiedRefs } from "./use-ref-verification";
 
 const ROWS = { first: 40, step: 60 };
 
@@ -32,7 +31,6 @@ const BranchRow = memo(function BranchRow({
   onMeasure,
   query,
   pool,
-  servers,
 }: {
   branch: RefWithStatus;
   defaultBranch: RefWithStatus | undefined;
@@ -45,7 +43,6 @@ const BranchRow = memo(function BranchRow({
   onMeasure: (name: string, status: MeasureStatus) => void;
   query: string;
   pool: GitPage["pool"];
-  servers: VerifiedRefs["servers"];
 }) {
   const { basePath } = useRepoContext();
   const { ref, isNear } = useNearViewport<HTMLLIElement>();
@@ -64,7 +61,6 @@ const BranchRow = memo(function BranchRow({
       <FullRefRow
         item={branch}
         pool={pool}
-        servers={servers}
         href={treeUrl(basePath, branch.linkName) + query}
         aside={
           isAwaited ? (
@@ -90,7 +86,7 @@ const BranchRow = memo(function BranchRow({
 export function BranchesPage() {
   const page = useGitPage();
   const list = useRefList(page);
-  const { branches, servers } = list.verified;
+  const { branches } = list.verified;
   const defaultBranch = branches.find(({ isDefault }) => isDefault);
   const base = useDefaultBranchHistory(page.pool, defaultBranch);
   const comparisons = useComparisons(page, defaultBranch);
@@ -132,7 +128,6 @@ export function BranchesPage() {
           onMeasure={comparisons.onMeasure}
           query={sourceQuery(page.selectedSource)}
           pool={page.pool}
-          servers={servers}
         />
       ))}
     </RefListPage>

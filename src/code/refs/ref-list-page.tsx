@@ -12,6 +12,7 @@ import { type GitPage, GitPageFrame } from "../git-page-frame";
 import { describeCodeUnavailable } from "../servers/code-unavailable";
 import { ExplorerSourceTrigger } from "../servers/explorer-source-chooser";
 import type { RefWithStatus } from "./ref-verification";
+import { ServersOfRefs } from "./servers-with-ref";
 import { useRefVerification } from "./use-ref-verification";
 import { useShownRef } from "./use-shown-ref";
 
@@ -105,7 +106,7 @@ export function RefListPage({
           )}
           <CiMarksProvider of="commits" ids={commitIds}>
             <ul aria-label={title} className="divide-y">
-              {children}
+              <ServersOfRefs servers={verified.servers}>{children}</ServersOfRefs>
             </ul>
           </CiMarksProvider>
         </div>

@@ -10,23 +10,15 @@ import { useCommitState } from "@/git/pool/use-commit";
 import { formatRelativeTime } from "@/lib/time-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
-import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { nameText } from "@/ui/name";
 import { useNearViewport } from "@/ui/use-near-viewport";
 import { fullRefName, noCommitText } from "./ref-list";
 import type { RefWithStatus } from "./ref-verification";
-import { RefStatusIcon, refStatusText, ServerAvailabilityBadge } from "./ref-verification-mark";
-import type { VerifiedRefs } from "./use-ref-verification";
+import { RefStatusIcon, RefStatusTooltip, ServerAvailabilityBadge } from "./ref-verification-mark";
 
 interface RefRowProps {
   item: RefWithStatus;
   pool: GitServerPool | undefined;
-  servers: VerifiedRefs["servers"];
-}
-
-function serversWith(item: RefWithStatus, servers: VerifiedRefs["servers"]): string[] {
-  const name = fullRefName(item);
-  return [...servers].flatMap(([url, { infoRefs }]) => (infoRefs?.refs.has(name) ? [url] : []));
 }
 
 /** What is shown doesn't have the ref. */
@@ -63,13 +55,11 @@ function useRowCommit(
 export const CompactRefRow = memo(function CompactRefRow({
   item,
   pool,
-  servers,
   isSelected,
   onSelect,
 }: RefRowProps & { isSelected: boolean; onSelect: (item: RefWithStatus) => void }) {
   const { ref, isNear } = useNearViewport<HTMLButtonElement>();
   const time = commitTimestamp(useRowCommit(pool, item, isNear));
-  const explanation = isNear && item.status !== "loading" && refStatusText(item, serversWith(item, servers));
   const row = (
     <button
       ref={ref}
@@ -97,12 +87,11 @@ export const CompactRefRow = memo(function CompactRefRow({
       <RefStatusIcon status={item.status} />
     </button>
   );
-  if (!explanation) return row;
+  if (!isNear) return row;
   return (
-    <Tooltip>
-      <TooltipTrigger asChild>{row}</TooltipTrigger>
-      <TooltipContent side="right">{explanation}</TooltipContent>
-    </Tooltip>
+    <RefStatusTooltip item={item} side="right">
+      {row}
+    </RefStatusTooltip>
   );
 });
 
@@ -110,20 +99,11 @@ export const CompactRefRow = memo(function CompactRefRow({
  * One ref in the lists of branches and tags. The link takes the room of the nearest positioned element, and other
  * controls there stand above it.
  */
-export function FullRefRow({
-  item,
-  pool,
-  servers,
-  href,
-  aside,
-}: RefRowProps & { href: string; aside?: ReactNode }) {
+export function FullRefRow({ item, pool, href, aside }: RefRowProps & { href: string; aside?: ReactNode }) {
   const { ref, isNear } = useNearViewport<HTMLSpanElement>();
   const commit = useRowCommit(pool, item, isNear);
   const subject = noCommitText(item) ?? firstMessageLine(commit?.message);
   const time = commitTimestamp(commit);
-  const dimmed = isDimmed(item);
-  const serversWithRef = serversWith(item, servers);
-  const explanation = item.status !== "loading" && refStatusText(item, serversWithRef);
   const Icon = item.isBranch ? GitBranch : Tag;
   return (
     <div ref={ref} className="flex min-w-0 flex-1 flex-col gap-0.5 px-4 py-2.5">
@@ -142,19 +122,12 @@ export function FullRefRow({
           </Link>
         </span>
         {item.isDefault && <Badge variant="outline">default</Badge>}
-        {explanation ? (
-          <Tooltip>
-            <TooltipTrigger asChild>
-              <span className="relative z-1 shrink-0">
-                <RefStatusIcon status={item.status} />
-              </span>
-            </TooltipTrigger>
-            <TooltipContent>{explanation}</TooltipContent>
-          </Tooltip>
-        ) : (
-          <RefStatusIcon status={item.status} />
-        )}
-        {dimmed && <ServerAvailabilityBadge status={item.status} serversWithRef={serversWithRef} />}
+        <RefStatusTooltip item={item}>
+          <span className="relative z-1 shrink-0 empty:hidden">
+            <RefStatusIcon status={item.status} />
+          </span>
+        </RefStatusTooltip>
+        {isDimmed(item) && <ServerAvailabilityBadge item={item} />}
         <span className="relative z-1 ml-auto flex shrink-0 items-center gap-2">
           {aside && <span className="flex items-center gap-1">{aside}</span>}
           <CiMark id={item.hash} inColumn />

@@ -20,6 +20,7 @@ import { CompactRefRow } from "./ref-row";
 import { type RefWithStatus, sourceWithRef } from "./ref-verification";
 import { RefStatusIcon } from "./ref-verification-mark";
 import { StateDiscrepancySummary } from "./refs-not-as-signed-list";
+import { ServersOfRefs } from "./servers-with-ref";
 import { StateStatusPopover } from "./state-status-popover";
 import { useRefSummary, useRefVerification } from "./use-ref-verification";
 import { placeLabel, type ShownPlace } from "./use-shown-ref";
@@ -170,7 +171,6 @@ function RefChoices({
           key={fullRefName(ref)}
           item={ref}
           pool={pool}
-          servers={servers}
           isSelected={ref === current}
           onSelect={onSelect}
         />
@@ -215,16 +215,18 @@ function RefChoices({
         {wanted !== "" && shownBranches.length + shownTags.length === 0 && (
           <p className="px-2 py-4 text-center text-sm text-muted">No refs matching "{query}"</p>
         )}
-        {shownBranches.length > 0 && (
-          <section className="mb-2 border-b pb-2">
-            <h3 className="px-2 py-1 text-xs font-medium text-muted">Branches ({shownBranches.length})</h3>
-            {rows(shownBranches, drawn)}
+        <ServersOfRefs servers={servers}>
+          {shownBranches.length > 0 && (
+            <section className="mb-2 border-b pb-2">
+              <h3 className="px-2 py-1 text-xs font-medium text-muted">Branches ({shownBranches.length})</h3>
+              {rows(shownBranches, drawn)}
+            </section>
+          )}
+          <section>
+            <h3 className="px-2 py-1 text-xs font-medium text-muted">Tags ({shownTags.length})</h3>
+            {rows(shownTags, drawn - shownBranches.length)}
           </section>
-        )}
-        <section>
-          <h3 className="px-2 py-1 text-xs font-medium text-muted">Tags ({shownTags.length})</h3>
-          {rows(shownTags, drawn - shownBranches.length)}
-        </section>
+        </ServersOfRefs>
       </div>
     </>
   );

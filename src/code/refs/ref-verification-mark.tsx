@@ -7,6 +7,7 @@ import { Badge } from "@/ui/controls/badge";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { AbsentIcon, AgreementIcon, AheadIcon, DifferenceIcon, ServerIcon } from "../servers/server-icons";
 import type { RefVerificationStatus, RefWithStatus } from "./ref-verification";
+import { useServersWithRef } from "./servers-with-ref";
 
 const STATUS_ICONS = {
   verified: { Icon: AgreementIcon, look: "text-open", label: "matches the Nostr state" },
@@ -29,8 +30,29 @@ export function RefStatusIcon({ status }: { status: RefVerificationStatus }) {
   ) : null;
 }
 
-/** What the icon of a ref means, in words. */
-export function refStatusText(ref: RefWithStatus, serversWithRef: readonly string[]): ReactNode {
+/** The icon's meaning in words, beside what carries it. */
+export function RefStatusTooltip({
+  item,
+  side,
+  children,
+}: {
+  item: RefWithStatus;
+  side?: "right";
+  children: ReactNode;
+}) {
+  if (STATUS_ICONS[item.status] === undefined) return children;
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>{children}</TooltipTrigger>
+      <TooltipContent side={side}>
+        <RefStatusText item={item} />
+      </TooltipContent>
+    </Tooltip>
+  );
+}
+
+function RefStatusText({ item: ref }: { item: RefWithStatus }): ReactNode {
+  const serversWithRef = useServersWithRef(ref);
   const host = ref.effectiveSource === "nostr" ? undefined : urlHostname(ref.effectiveSource);
   const availableOn = serversWithRef.length > 0 && (
     <p>Available on: {serversWithRef.map(urlHostname).join(", ")}</p>
@@ -86,21 +108,15 @@ export function refStatusText(ref: RefWithStatus, serversWithRef: readonly strin
         </>
       );
     case "loading":
-      return "Checking Nostr state…";
     case "no-state":
       return undefined;
   }
 }
 
 /** Where a ref is, when what is shown lacks it. */
-export function ServerAvailabilityBadge({
-  status,
-  serversWithRef,
-}: {
-  status: RefVerificationStatus;
-  serversWithRef: readonly string[];
-}) {
-  const hosts = serversWithRef.map(urlHostname);
+export function ServerAvailabilityBadge({ item }: { item: RefWithStatus }) {
+  const { status } = item;
+  const hosts = useServersWithRef(item).map(urlHostname);
   const [host] = hosts;
   if (host === undefined || (status !== "not-on-server" && status !== "git-server-only")) return null;
   const isMissing = status === "not-on-server";

@@ -10,7 +10,6 @@ import { RetryControls } from "@/ui/feedback/retry-controls";
 import { FullRefRow } from "./ref-row";
 import type { RefWithStatus } from "./ref-verification";
 import { splitTagSignature } from "./tag-signature";
-import type { VerifiedRefs } from "./use-ref-verification";
 
 const NOT_LOADED = "The tag message could not be loaded from the repository's Git servers.";
 
@@ -59,12 +58,10 @@ export const TagRow = memo(function TagRow({
   tag,
   href,
   pool,
-  servers,
 }: {
   tag: RefWithStatus;
   href: string;
   pool: GitServerPool | undefined;
-  servers: VerifiedRefs["servers"];
 }) {
   const { name, rawTagOid: tagOid } = tag;
   const [open, setOpen] = useState(false);
@@ -73,7 +70,7 @@ export const TagRow = memo(function TagRow({
     <Collapsible open={open} onOpenChange={setOpen} asChild>
       <li>
         <div className="relative flex items-center gap-2 pr-3 hover:bg-raised">
-          <FullRefRow item={tag} pool={pool} servers={servers} href={href} />
+          <FullRefRow item={tag} pool={pool} href={href} />
           {hasMessage && (
             <CollapsibleTrigger asChild>
               <Button

@@ -16,7 +16,7 @@ export function TagsPage() {
   const { basePath } = useRepoContext();
   const page = useGitPage();
   const list = useRefList(page);
-  const { tags, servers } = list.verified;
+  const { tags } = list.verified;
   const sorted = useMemo(() => tags.toSorted((a, b) => compareVersions(a.name, b.name)), [tags]);
   const drawn = useGrowingCount(sorted.length, page.selectedSource, ROWS);
   return (
@@ -27,7 +27,6 @@ export function TagsPage() {
           tag={tag}
           href={treeUrl(basePath, tag.linkName) + sourceQuery(page.selectedSource)}
           pool={page.pool}
-          servers={servers}
         />
       ))}
     </RefListPage>
