@@ -17,8 +17,6 @@ export type NotificationView = (typeof NOTIFICATION_VIEWS)[number];
 export const NOTIFICATION_GROUPINGS = ["root", "user", "activity"] as const;
 export type NotificationGrouping = (typeof NOTIFICATION_GROUPINGS)[number];
 
-export const NOTIFICATIONS_PAGE_SIZE = 10;
-
 export interface NotificationQuery {
   view: NotificationView;
   group: NotificationGrouping;
@@ -152,8 +150,4 @@ export function notificationRows(
   { view, group }: Pick<NotificationQuery, "view" | "group">,
 ): NotificationListRow[] {
   return ROWS_BY_GROUPING[group](items, view);
-}
-
-export function notificationPageCount(rows: readonly NotificationListRow[]): number {
-  return Math.max(1, Math.ceil(rows.length / NOTIFICATIONS_PAGE_SIZE));
 }

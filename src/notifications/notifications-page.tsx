@@ -10,6 +10,7 @@ import { useKeptFocus } from "@/ui/use-kept-focus";
 import { unreadVisibleEventIds } from "./model/notification-items";
 import { NotificationActivityRow } from "./notification-activity-row";
 import { NotificationGroupRow } from "./notification-group-row";
+import { notificationPageCount, notificationsOnPage } from "./notification-pages";
 import { NotificationPagination } from "./notification-pagination";
 import { NotificationRow } from "./notification-rows";
 import {
@@ -19,13 +20,7 @@ import {
   NotificationTabs,
   VIEW_ICONS,
 } from "./notification-toolbar";
-import {
-  NOTIFICATIONS_PAGE_SIZE,
-  type NotificationListRow,
-  type NotificationView,
-  notificationPageCount,
-  notificationRows,
-} from "./notification-views";
+import { type NotificationListRow, type NotificationView, notificationRows } from "./notification-views";
 import { type NotificationActions, useNotifications } from "./read-state/use-notifications";
 import { SyncPausedAlert } from "./sync-paused-alert";
 import { useNotificationQuery } from "./use-notification-query";
@@ -121,7 +116,7 @@ function NotificationInbox() {
         )}
       </div>
       <NotificationList
-        rows={rows?.slice((shownPage - 1) * NOTIFICATIONS_PAGE_SIZE, shownPage * NOTIFICATIONS_PAGE_SIZE)}
+        rows={rows && notificationsOnPage(rows, shownPage)}
         {...{ isLoading, view, actions }}
         frame={listFrame}
         recovery={isUnknown ? recovery : undefined}
