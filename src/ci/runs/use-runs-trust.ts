@@ -8,8 +8,8 @@ import { useRepoContext } from "@/repo/repo-context";
  * outside may be asked about it.
  */
 export function useRunsTrust(runs: readonly CiRunGroup[] | undefined): RunsTrust | undefined {
-  const { repo } = useRepoContext();
+  const { repo, git } = useRepoContext();
   const hasRuns = runs !== undefined && runs.length > 0;
-  const { runsTrust } = useRepositoryCiTrust(hasRuns && !repo.isPrivate ? repo : undefined, runs);
+  const { runsTrust } = useRepositoryCiTrust(hasRuns && !repo.isPrivate ? repo : undefined, runs, git);
   return repo.isPrivate ? undefined : runsTrust;
 }

@@ -9,6 +9,7 @@ import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { buildCiRuns } from "@/events/ci/ci-run-groups";
 import { PUBLIC_SCOPE } from "@/git/cache/scoped-memo";
 import { commitShelf } from "@/git/cache/shelves";
+import { makePendingGitPoolState } from "@/git/pool/pool-registry";
 import { hurryTimers } from "@/lib/test-clock";
 import { eventStore } from "@/nostr/event-store";
 import { startRelay, type TestRelay } from "@/nostr/test-relays";
@@ -17,6 +18,12 @@ import { ciTrustResolutionLabel, lookupCiTrustResolution } from "./trust-classif
 import { useRepositoryCiTrust } from "./use-repository-ci-trust";
 
 afterEach(cleanup);
+
+const NO_GIT_SERVERS = {
+  pool: undefined,
+  pendingState: makePendingGitPoolState(false),
+  privateAccessError: undefined,
+};
 
 let [maintainer, loom] = [person("maintainer"), person("loom")];
 let relay: TestRelay;
@@ -104,7 +111,7 @@ it.each<[string, commitTime: number | undefined, shown: string]>([
     ["started_at", "3000"],
   ];
   const runs = buildCiRuns([loom.sign({ kind: 9842, created_at: 3_100, tags: about })], [], []);
-  const { result } = renderHook(() => useRepositoryCiTrust(repo, runs));
+  const { result } = renderHook(() => useRepositoryCiTrust(repo, runs, NO_GIT_SERVERS));
   await expect
     .poll(() => runs.map((run) => ciTrustResolutionLabel(result.current.runsTrust.ofRun(run))))
     .toEqual([expected]);

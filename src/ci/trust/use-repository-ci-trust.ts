@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
+import type { RepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import {
   type RepositoryCoordinatorState,
   useRepositoryCoordinatorState,
@@ -27,6 +28,8 @@ const NOBODY = { confirmedMaintainers: [], confirmedMaintainerCoordinates: [] };
 export function useRepositoryCiTrust(
   repo: RepositoryView | undefined,
   runs: readonly CiRunGroup[] | undefined,
+  /** For pages about a few commits, which read them anyway. */
+  git?: RepositoryGitPool,
 ): RepositoryCiTrust {
   const coordinatorState = useRepositoryCoordinatorState(repo);
   const { requests, settled: hasFoundRequests } = useMaintainerRequests(repo, runs);
@@ -35,7 +38,7 @@ export function useRepositoryCiTrust(
     () => ({ requests, serviceControls: serviceControls ?? [] }),
     [requests, serviceControls],
   );
-  const beginnings = useBeginnings(repo, runs, sources);
+  const beginnings = useBeginnings(repo, runs, sources, git);
   const requestBehind = useMemo(
     () => requestsBehindRuns(repo ?? NOBODY, sources, beginnings),
     [repo, sources, beginnings],
