@@ -289,7 +289,7 @@ export const journeys: Journeys = {
     const [, again] = await patchMails(work, "main", ["--no-numbered"]);
     publish(world, signPatch(hedgerow, dmitri, again, [["e", root.id, "", "reply"]]));
     await page.getByText("This shows only 2 of the 3 patches that were proposed").waitFor();
-    await panel.getByText("1 of the 3 patches of this series is missing").waitFor();
+    await panel.getByText("nothing says whether 1 of the 3 patches of this series still counts").waitFor();
     assert.deepEqual(await panel.getByRole("button").allInnerTexts(), ["Recheck"]);
   },
 

@@ -5,6 +5,8 @@ import type { PatchRevisionChain } from "./patch-revisions";
 export interface MissingPatches {
   readonly missing: number;
   readonly total: number;
+  /** They came, and nothing says whether they still count. */
+  readonly areInDoubt: boolean;
 }
 
 /**
@@ -21,8 +23,9 @@ export function missingPatches({
     0,
   );
   const announced = patches.length === 0 ? (chain[0]?.patchNumber?.total ?? 0) : 0;
-  const missing = unseen + announced || leftOut.length;
-  return missing > 0 ? { missing, total: patches.length + missing } : undefined;
+  const neverCame = unseen + announced;
+  const missing = neverCame || leftOut.length;
+  return missing > 0 ? { missing, total: patches.length + missing, areInDoubt: neverCame === 0 } : undefined;
 }
 
 function missingBetween(before: PatchEvent | undefined, after: PatchEvent | undefined): number {

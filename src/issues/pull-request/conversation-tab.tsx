@@ -78,7 +78,8 @@ export function ConversationTab(props: ConversationTabProps) {
             const shared = { revisionNumber: index + 1, prBasePath };
             if (revision.type === "patch-set") {
               const isInFirstPost = index === 0 && pr.initialPatchCommits !== undefined;
-              return !isInFirstPost && <PatchRevisionEntry {...shared} revision={revision} />;
+              const isAddition = revisions[index - 1]?.superseded === false;
+              return !isInFirstPost && <PatchRevisionEntry {...shared} {...{ revision, isAddition }} />;
             }
             return (
               <PrUpdateEntry

@@ -33,7 +33,11 @@ function FirstPatches({ pr: { initialPatchCommits = [], revisions }, prBasePath 
     href: `${prBasePath}/commit/${toNevent(eventId, relays)}`,
   }));
   return (
-    <ItemCommits commits={commits} superseded={revisions.length > 1} latestHref={`${prBasePath}/commits`} />
+    <ItemCommits
+      commits={commits}
+      superseded={revisions[0]?.superseded === true}
+      latestHref={`${prBasePath}/commits`}
+    />
   );
 }
 

@@ -11,12 +11,12 @@ export function MissingPatchesNotice({ pr }: { pr: PrItem }) {
   const gap = newest?.type === "patch-set" ? newest.missing : undefined;
   const areMoreAwaited = useAreLaterPatchesAwaited(gap ? patchIdsOf(pr) : [], repoRelayGroup);
   if (!gap || areMoreAwaited) return null;
-  const { missing, total } = gap;
+  const { missing, total, areInDoubt } = gap;
   return (
     <PrWarning>
       This shows only {formatCount(total - missing)} of the {formatCount(total)} patches that were proposed.
-      The others are missing, or nothing says whether they still count. Their author can settle that by
-      sending all that counts once more, as a new version with numbers.
+      {areInDoubt ? "Nothing says whether the others still count." : "The others are missing."} Their author
+      can settle that by sending all that counts once more, as a new version with numbers.
     </PrWarning>
   );
 }

@@ -14,18 +14,25 @@ interface PatchRevisionEntryProps {
   revision: PatchSetRevision;
   /** Which version it is, counted from 1. */
   revisionNumber: number;
+  /** The version before it still counts, or may. */
+  isAddition: boolean;
   prBasePath: string;
 }
 
 /** A version of a patch series in the timeline: who sent which commits, and when. */
-export function PatchRevisionEntry({ revision, revisionNumber, prBasePath }: PatchRevisionEntryProps) {
+export function PatchRevisionEntry({
+  revision,
+  revisionNumber,
+  isAddition,
+  prBasePath,
+}: PatchRevisionEntryProps) {
   const { patches, rootPatchEvent, superseded } = revision;
   const isLaterVersion = revisionNumber > 1;
   const groups = groupPatchesByAuthor(patches);
   const firstVerb = isLaterVersion ? "force pushed" : "opened this patch";
   const aboutVersion = (
     <>
-      {isLaterVersion && `(revision ${revisionNumber})`}
+      {isLaterVersion && !isAddition && `(revision ${revisionNumber})`}
       {superseded && <OutdatedBadge commitsHref={`${prBasePath}/commits`} />}
     </>
   );
@@ -39,6 +46,7 @@ export function PatchRevisionEntry({ revision, revisionNumber, prBasePath }: Pat
   }
   return groups.map((group, index) => {
     const [{ id, event }, ...others] = group.patches;
+    const isFirst = index === 0 && !isAddition;
     const laterVerb = others.length === 0 ? "added a commit" : "added commits";
     return (
       <TimelineRow
@@ -53,7 +61,7 @@ export function PatchRevisionEntry({ revision, revisionNumber, prBasePath }: Pat
           />
         }
       >
-        <UserLink pubkey={group.pubkey} /> {index === 0 ? firstVerb : laterVerb} {index === 0 && aboutVersion}
+        <UserLink pubkey={group.pubkey} /> {isFirst ? firstVerb : laterVerb} {index === 0 && aboutVersion}
         <EventTime event={event} />
       </TimelineRow>
     );

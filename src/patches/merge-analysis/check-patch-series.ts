@@ -30,11 +30,7 @@ export async function checkPatchSeries(
   series: PatchSeriesCheck,
   signal: AbortSignal,
 ): Promise<Mergeability> {
-  if (series.missing) {
-    const { missing, total } = series.missing;
-    const verb = missing === 1 ? "is" : "are";
-    return { status: "error", reason: `${missing} of the ${total} patches of this series ${verb} missing` };
-  }
+  if (series.missing) return { status: "error", reason: describeMissing(series.missing) };
   if (series.isWholeOnBranchOnly && !(await isBasedOnBranch(pool, series, signal))) {
     const commit = series.base?.slice(0, 8);
     return {
@@ -63,6 +59,14 @@ export async function checkPatchSeries(
   const conflicts = replayed.conflicts.length > 0 ? replayed.conflicts : (merged?.conflicts ?? []);
   if (conflicts.length > 0) return { status: "conflicts", conflicts };
   return { status: "error", reason: (merged ?? replayed).reason };
+}
+
+function describeMissing({ missing, total, areInDoubt }: MissingPatches): string {
+  const some = `${missing} of the ${total} patches of this series`;
+  const isOne = missing === 1;
+  return areInDoubt
+    ? `nothing says whether ${some} still ${isOne ? "counts" : "count"}`
+    : `${some} ${isOne ? "is" : "are"} missing`;
 }
 
 async function isBasedOnBranch(

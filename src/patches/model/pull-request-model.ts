@@ -24,7 +24,7 @@ interface Revision extends ProposedCode {
   readonly createdAt: number;
   readonly pubkey: string;
   readonly events: readonly NostrEvent[];
-  /** A later one took its place. */
+  /** A later one took the place of all that it has. */
   readonly superseded: boolean;
 }
 
@@ -132,7 +132,11 @@ function patchVersions(
   judge: Judge,
 ): Versions {
   const chains = buildPatchRevisions(patchEvent(root), (id) => patchesNaming(id).map(patchEvent), judge);
-  const revisions = chains.map((chain, i) => patchSetRevision(chain, i < chains.length - 1));
+  const newest = chains.at(-1);
+  const inDoubt = new Set(newest?.leftOut);
+  const revisions = chains.map((version) =>
+    patchSetRevision(version, version !== newest && !version.chain.some((patch) => inDoubt.has(patch))),
+  );
   return { revisions, tip: tipOf(revisions.at(-1)) };
 }
 

@@ -12,7 +12,7 @@ const [maintainer, author, colleague, stranger] = [A, B, C, D];
 const judge = judgeOfCode(repositoryOf(maintainer, announcement(maintainer, "M A")));
 const pool = samplePool("m1", "m2: m1", "f1: m1", "f2: f1", "t1: f2", "t2: t1 m2", "t3: t2", "m3: m2");
 
-type Other = [name: string, by: string, commit: string, status?: StatusName];
+type Other = [name: string, by: string, commit: string, status?: StatusName, at?: number];
 
 /** What stands below the author's own pull request, the commit "t3", and with which commits that begins. */
 async function look(claim: string | undefined, others: readonly Other[]): Promise<string> {
@@ -22,10 +22,10 @@ async function look(claim: string | undefined, others: readonly Other[]): Promis
   if (toLand?.isMerged !== false) throw new Error("nothing to land");
   const own = sampleEvent({ kind: PR_KIND, pubkey: author });
   const named = [...others, ["own", author, "t3"] as const].map(
-    ([name, pubkey, commit, status = "open"], at) => {
+    ([name, pubkey, commit, status = "open", at], i) => {
       const pr = name === "own" ? own : sampleEvent({ kind: PR_KIND, pubkey });
       const known = { id: pr.id, status, currentSubject: name, originalSubject: "" };
-      return { tip: { pr, commitId: sampleId(commit), at: at * 3600 }, known };
+      return { tip: { pr, commitId: sampleId(commit), at: at ?? (i + 1) * 3600 }, known };
     },
   );
   const prs = new Map(named.map(({ known }) => [known.id, known]));
@@ -98,6 +98,15 @@ test.each<[string, string | undefined, Other[], string]>([
     [
       ["below", colleague, "f2", "closed"],
       ["trick", stranger, "f2"],
+    ],
+    `below closed, ${ALONE}`,
+  ],
+  [
+    "a closed one whose author's clock is ahead, though a stranger's open copy of it seems older",
+    "f2",
+    [
+      ["trick", stranger, "f2", "open", 1],
+      ["below", colleague, "f2", "closed"],
     ],
     `below closed, ${ALONE}`,
   ],

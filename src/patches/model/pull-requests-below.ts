@@ -5,6 +5,7 @@ import type { PatchPrSummary } from "@/events/threads/current-item-state";
 import type { NamedTip, StackItem } from "@/events/threads/pull-request-stacks";
 import { commitDistances, type MergeBases } from "@/git/commit-graph";
 import type { GitCommit } from "@/git/objects/commit-objects";
+import { commitTimestamp } from "@/git/objects/commit-text";
 import { groupBy } from "@/lib/group-by";
 import { isDatedAhead } from "@/lib/newest-first";
 import type { PrItem } from "./pull-request-model";
@@ -74,6 +75,12 @@ function wasBefore(other: Other, time: number): boolean {
     : !isDatedAhead({ created_at: other.at }, time);
 }
 
+/** Whoever named the commit before it was made comes last: they copied it from somebody whose clock is ahead. */
+function byClaim(others: readonly Other[], commit: GitCommit | undefined): Other[] {
+  const isTooEarly = ({ at }: Other) => at < (commitTimestamp(commit) ?? 0);
+  return others.toSorted((a, b) => Number(isTooEarly(a)) - Number(isTooEarly(b)));
+}
+
 /**
  * Finds them by the commits that they end with, nearest first. One that the author or a maintainer opened has to land
  * first; so has the first that named a commit of which the author says that it isn't theirs.
@@ -105,7 +112,7 @@ export function findPullRequestsBelow(
   for (const id of withAncestors(tip.commitId)) {
     const named = id === tip.commitId ? [] : (othersAt.get(id) ?? []);
     const entitled = named.filter(({ isEntitled }) => isEntitled);
-    const others = entitled.length > 0 ? entitled : named;
+    const others = entitled.length > 0 ? entitled : byClaim(named, byId.get(id));
     const mayHaveToLand = ofOthers.has(id) ? others.slice(0, 1) : [];
     const open = [...entitled, ...mayHaveToLand].find(isOpen);
     if (open && !isBuiltOnIt(id))
