@@ -13,6 +13,7 @@ import {
 } from "@/events/repository/standing-branches";
 import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { findLeftBehind } from "@/git/push/find-left-behind";
 import { readRefsNow } from "@/git/push/push-ref-update";
 import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import { isGraspCloneUrl } from "@/lib/grasp-clone-url";
@@ -128,26 +129,6 @@ async function readOwnRefs(
   return [...new Map(refs.map((ref) => [`${ref.name} ${ref.commitId}`, ref])).values()];
 }
 
-/** The repository names the git servers of its people: with who goes, theirs go as well. */
-async function findLeftBehind(
-  { before, after }: RepairedTeam,
-  standing: readonly PlacedRef[],
-  openServers: OpenServers,
-): Promise<PlacedRef[]> {
-  const going = without(before.cloneUrls, after.cloneUrls);
-  if (going.length === 0) return [];
-  const ids = unique(standing.map(({ commitId }) => commitId));
-  const [gone, left] = await Promise.all(
-    [going, after.cloneUrls].map((cloneUrls) =>
-      withServers(openServers, cloneUrls, (pool, signal) => pool.probeCommitsOnNetwork(ids, signal)),
-    ),
-  );
-  return standing.filter(({ commitId }) => {
-    const id = commitId.toLowerCase();
-    return gone?.has(id) && !left?.has(id);
-  });
-}
-
 const shortName = ({ name }: PlacedRef) => shortRefName(name);
 
 export async function readRepairedBranches(
@@ -198,10 +179,9 @@ export async function readRepairedBranches(
       : await withServers(openServers, team.before.cloneUrls, (pool, signal) =>
           pool.probeCommitsOnNetwork(ids, signal),
         );
-  // Whoever parts from a team leaves it its servers, and pushes what their own lack.
-  const leftBehind = before.includes(pubkey)
-    ? await findLeftBehind(team, [...standing.values()], openServers)
-    : [];
+  // The repository names the git servers of its people. Whoever parts from it pushes by themselves what their own lack.
+  const going = before.includes(pubkey) ? without(team.before.cloneUrls, team.after.cloneUrls) : [];
+  const leftBehind = await findLeftBehind([...standing.values()], going, team.after.cloneUrls, openServers);
   const branches = {
     state: latest,
     elsewhere: [...(elsewhere ?? []), ...foreign.flatMap(({ kept }) => kept)],

@@ -7,6 +7,7 @@ import { addEventsToLocalCache } from "@/device/local-event-cache";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import type { OpenServers } from "@/git/push/read-refs-to-keep";
 import type { Action } from "@/identity/accounts/action-runner";
 import { eventStore } from "@/nostr/event-store";
 import { person } from "../../../world/people";
@@ -49,13 +50,18 @@ const noMembership: MembershipMutation = {
   mutate: () => Promise.reject(new Error("nobody's role changes")),
 };
 /** Saves while the relays hold this announcement of the repository, and nothing else is changed. */
-const saveFields = (repo: RepositoryView, own: NostrEvent, tags: string[][]) =>
+const saveFields = (
+  repo: RepositoryView,
+  own: NostrEvent,
+  tags: string[][],
+  openServers: OpenServers = async () => undefined,
+) =>
   saveRepositorySettings(
     {
       repo,
       pubkey: ada.pubkey,
       membership: noMembership,
-      openServers: async () => undefined,
+      openServers,
       execute: (_request, write) =>
         write({ actorEvent: own, winner: own, repositoryRelays: [], focusedOutboxRelays: [] }),
     },
@@ -85,6 +91,44 @@ test("a save counts though a colleague's clock runs ahead, and takes back no nam
   await expect(save()).rejects.toThrow(/changed after this operation/);
   expect(published).toEqual([]);
   whileSigning = () => {};
+});
+
+const [oldServer, newServer, colleagues] = ["old", "new", "ben"].map(
+  (name) => `https://${name}.example/lake.git`,
+);
+test.each([
+  ["refused while only a colleague's has the code beside the old one", [oldServer, colleagues], false],
+  ["made once the new one has the code", [oldServer, newServer], true],
+  ["made where the old one has lost the code", [colleagues], true],
+])("a move to another git server is %s", async (_, having, isMade) => {
+  const announce = (author: typeof ada, clone = "") =>
+    author.sign({
+      kind: REPO_ANNOUNCEMENT_KIND,
+      created_at: 1000,
+      tags: [
+        ["d", "lake"],
+        ["maintainers", ...people],
+        ["clone", clone],
+      ],
+    });
+  const own = announce(ada, oldServer);
+  const state = [
+    ["d", "lake"],
+    ["refs/heads/main", "1".repeat(40)],
+  ];
+  for (const event of [own, ada.sign({ kind: REPO_STATE_KIND, created_at: 1000, tags: state })])
+    eventStore.add(event);
+  const repo = resolveRepositoryView([own, announce(ben, colleagues)], ada.pubkey, "lake");
+  if (!repo) throw new Error("no repository");
+  const openServers = async (cloneUrls: readonly string[]) => ({
+    probeCommitsOnNetwork: async (ids: readonly string[]) =>
+      new Set(cloneUrls.some((url) => having.includes(url)) ? ids : []),
+    getTaggedObject: async () => undefined,
+    dispose: () => {},
+  });
+  const save = saveFields(repo, own, announce(ada, newServer).tags, openServers as unknown as OpenServers);
+  await (isMade ? save : expect(save).rejects.toThrow(/new git servers don’t have all/));
+  expect(published.splice(0)).toHaveLength(isMade ? 1 : 0);
 });
 
 test("what another window saved a moment ago is not overwritten, though no relay has told of it", async () => {

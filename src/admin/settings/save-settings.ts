@@ -3,19 +3,24 @@ import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import { pendingChangeOf, pendingChanges } from "@/admin/membership/pending-changes";
 import { probeStateCommitsAvailable } from "@/admin/membership/publication-checks";
 import type { RosterChange } from "@/admin/membership/roster-role-tags";
-import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
+import {
+  RepositoryMembershipMutationRefusal,
+  refuseMembershipMutation,
+} from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { sameTexts, timeToSpeak } from "@/events/authority/speaking-announcement";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { getRepoCloneUrls } from "@/events/repository/announcement";
 import { MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
-import { RepositoryState, RepositoryStateFactory } from "@/events/repository/state-event";
+import { getStateRefs, RepositoryState, RepositoryStateFactory } from "@/events/repository/state-event";
 import { listedTagValues } from "@/events/tag-values";
+import { findLeftBehind } from "@/git/push/find-left-behind";
 import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import { type Action, actionRunner } from "@/identity/accounts/action-runner";
 import { messageOf } from "@/lib/error-message";
 import { replacementTime } from "@/lib/newest-first";
+import { shortRefName } from "@/lib/ref-name";
 import { unique, without } from "@/lib/sets";
 import { currentReplaceableEvent, currentRepositoryTexts } from "@/nostr/loaders/current-replaceable";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
@@ -96,6 +101,7 @@ export async function saveRepositorySettings(
   if (remaining && without(repo.cloneUrls, remaining).length > 0) {
     const latest = currentState();
     await probeStateCommitsAvailable(latest && new RepositoryState(latest), remaining, openServers, true);
+    await refuseEmptyServers(latest, announcement, listedTagValues(fields, "clone"), openServers);
   }
 
   if (roster) {
@@ -125,6 +131,23 @@ export async function saveRepositorySettings(
     RepositoryStateFactory.switchHead(latest, branch, refsToKeep),
   );
   await namingWhatFailed("The default branch was", change);
+}
+
+/** Colleagues' git servers go with them: whoever moves to other ones takes along what the old ones have. */
+async function refuseEmptyServers(
+  state: NostrEvent | undefined,
+  announcement: NostrEvent | undefined,
+  cloneUrls: readonly string[],
+  openServers: OpenServers,
+): Promise<void> {
+  if (!state || !announcement || cloneUrls.length === 0) return;
+  const going = without(getRepoCloneUrls(announcement), cloneUrls);
+  const [missing] = await findLeftBehind(getStateRefs(state), going, cloneUrls, openServers);
+  if (missing)
+    refuseMembershipMutation(
+      "unavailable_git_object",
+      `Your new git servers don’t have all branches and tags yet (${shortRefName(missing.name)} is missing), so nothing was changed. Keep the old servers on the list, save, and push. Once the new ones have everything, take the old ones off.`,
+    );
 }
 
 /** Where the code is once one maintainer has announced other servers. */
