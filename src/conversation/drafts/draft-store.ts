@@ -122,7 +122,7 @@ export function readDraftEntry(key: string): DraftEntry {
 
 function readStored(key: string): DraftEntry {
   try {
-    return { draft: parseDraftRecord(localStorage.getItem(key)), saved: true };
+    return { draft: withTextId(parseDraftRecord(localStorage.getItem(key))), saved: true };
   } catch {
     return { draft: EMPTY_DRAFT, saved: false };
   }
