@@ -4,6 +4,7 @@ import { RepositoryMembershipMutationRefusal } from "@/events/authority/membersh
 import { marksAsPrivate } from "@/events/repository/announcement";
 import { openGitServers } from "@/git/access/open-git-servers";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
+import { accounts } from "@/identity/accounts/accounts";
 import { useSignerAccount } from "@/identity/accounts/use-signer-account";
 import { messageOf } from "@/lib/error-message";
 import { useRepoContext } from "@/repo/repo-context";
@@ -54,7 +55,8 @@ export function useSavingSettings(
     if (!membership || !account) return;
     const mistake = findMistake();
     if (mistake !== undefined) return setProblem({ reason: mistake, wayOn: "change" });
-    const isStillHere = rememberPage();
+    const isSamePage = rememberPage();
+    const isStillHere = () => isSamePage() && accounts.active?.pubkey === account.pubkey;
     setIsSaving(true);
     setProblem(undefined);
     const { pubkey } = announcement;

@@ -44,7 +44,8 @@ export function NewIssueButton() {
         <NewIssueDialog
           key={key}
           scope={scope}
-          onClose={() => setOpenKey(undefined)}
+          // An issue may have been sent only after somebody else was chosen, who writes one by now.
+          onClose={() => setOpenKey((open) => (open === key ? undefined : open))}
           onUndoDiscard={() => setOpenKey(key)}
         />
       )}
