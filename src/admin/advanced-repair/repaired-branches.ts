@@ -4,19 +4,15 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { isRole } from "@/events/authority/role-record";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
-import { getRepoCloneUrls, getRepoRelays } from "@/events/repository/announcement";
+import { getRepoRelays } from "@/events/repository/announcement";
 import {
   type BranchFallBack,
   branchesAfterChange,
-  isBranchOrTag,
   type StandingBranches,
 } from "@/events/repository/standing-branches";
 import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
-import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { findLeftBehind } from "@/git/push/find-left-behind";
-import { readRefsNow } from "@/git/push/push-ref-update";
 import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
-import { isGraspCloneUrl } from "@/lib/grasp-clone-url";
+import { findLeftBehind, readOwnRefs, withServers } from "@/git/push/refs-on-servers";
 import { newestEventOf } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
@@ -99,34 +95,6 @@ async function readNamed(
   });
   for (const event of events) eventStore.add(event);
   return { announcements: announcementsOf(), states: findRepositoryStates(repo.identifier, people) };
-}
-
-const SERVERS_MS = 15_000;
-
-async function withServers<Answer>(
-  openServers: OpenServers,
-  cloneUrls: readonly string[],
-  ask: (pool: GitServerPool, signal: AbortSignal) => Promise<Answer>,
-): Promise<Answer | undefined> {
-  const signal = AbortSignal.timeout(SERVERS_MS);
-  const pool = await openServers(cloneUrls, signal);
-  return pool && ask(pool, signal).finally(() => pool.dispose());
-}
-
-/** What somebody has on git servers of their own. While one of these doesn't tell, it may have whatever they signed. */
-async function readOwnRefs(
-  announcement: NostrEvent,
-  state: NostrEvent | undefined,
-  openServers: OpenServers,
-): Promise<readonly PlacedRef[]> {
-  const cloneUrls = getRepoCloneUrls(announcement).filter(isGraspCloneUrl);
-  const served = await withServers(openServers, cloneUrls, (pool) => readRefsNow(pool, cloneUrls));
-  const told = (served ?? []).flatMap((refs) =>
-    Array.from(refs ?? [], ([name, place]) => ({ name, ...place })).filter(isBranchOrTag),
-  );
-  const hasAllTold = served?.every((refs) => refs !== undefined);
-  const refs = [...(state && !hasAllTold ? getStateRefs(state) : []), ...told];
-  return [...new Map(refs.map((ref) => [`${ref.name} ${ref.commitId}`, ref])).values()];
 }
 
 const shortName = ({ name }: PlacedRef) => shortRefName(name);

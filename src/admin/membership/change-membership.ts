@@ -34,7 +34,11 @@ import type { MembershipChangeOptions, MembershipIntent } from "./membership-int
 import { matchesMembershipExpectation } from "./membership-outcome";
 import { type MembershipPlan, preflightMembershipIntent } from "./membership-preflight";
 import { addPendingChange, pendingChangeOf, pendingChanges } from "./pending-changes";
-import { probeStateCommitsAvailable, readBackPublishedAnnouncement } from "./publication-checks";
+import {
+  probeStateCommitsAvailable,
+  readBackPublishedAnnouncement,
+  refuseToDropOwnBranches,
+} from "./publication-checks";
 import { loadMembershipRelayView, type MembershipRelayView } from "./relay-view";
 import { rosterChangeOf } from "./roster-role-tags";
 import { takeOverBranches } from "./take-over-branches";
@@ -77,6 +81,11 @@ export async function changeMembership(
   const restored = options.restoresBranches ? plan.fallBack?.older : undefined;
   const standing = restored ? new RepositoryState(restored) : page.repoState;
   await probeStateCommitsAvailable(standing, plan.after.cloneUrls, openServers);
+  const own = known.announcements.find(({ pubkey }) => pubkey === account.pubkey);
+  if (intent.type === "accept" && own && standing) {
+    const signed = known.states.find(({ pubkey }) => pubkey === account.pubkey);
+    await refuseToDropOwnBranches({ own, signed, standing, cloneUrls: known.view.cloneUrls }, openServers);
+  }
   const delivery = deliveryRelays(known, plan, isPrivate);
 
   if (restored) {

@@ -5,10 +5,13 @@ import {
   RepositoryMembershipMutationRefusal,
   refuseMembershipMutation,
 } from "@/events/authority/membership-refusal";
-import type { RepositoryState } from "@/events/repository/state-event";
+import { getRepoCloneUrls } from "@/events/repository/announcement";
+import type { PlacedRef, RepositoryState } from "@/events/repository/state-event";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
-import { unique } from "@/lib/sets";
+import { findLeftBehind, readOwnRefs } from "@/git/push/refs-on-servers";
+import { shortRefName } from "@/lib/ref-name";
+import { unique, without } from "@/lib/sets";
 import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
 import { queryRelaysUntilDeadline } from "./relay-view";
 
@@ -53,6 +56,33 @@ export async function probeStateCommitsAvailable(
         ? `The git servers that would be left don’t have all branches and tags (${problem}), so nothing was changed. Keep the old servers on the list, save, and push. Once the new ones have everything, take the old ones off.`
         : `Not all signed branches can be fetched from the git servers (${problem}), so nothing was changed. Try again when the servers answer, or push the missing commits first.`,
     );
+}
+
+interface Joining {
+  /** The announcement that the person has already, and the branches that they signed. */
+  readonly own: NostrEvent;
+  readonly signed: NostrEvent | undefined;
+  /** Those of the repository, and where it has them. */
+  readonly standing: RepositoryState;
+  readonly cloneUrls: readonly string[];
+}
+
+/** The git servers of who joins follow the repository from then on, and drop what it doesn't have. */
+export async function refuseToDropOwnBranches(
+  { own, signed, standing, cloneUrls }: Joining,
+  openServers: OpenServers,
+): Promise<void> {
+  const isForeign = ({ name, commitId }: PlacedRef) =>
+    !standing.refs.some((ref) => ref.name === name && ref.commitId === commitId);
+  const foreign = (await readOwnRefs(own, signed, openServers)).filter(isForeign);
+  const going = getRepoCloneUrls(own);
+  const lost = await findLeftBehind(foreign, going, without(cloneUrls, going), openServers);
+  if (lost.length === 0) return;
+  const names = unique(lost.map(({ name }) => shortRefName(name))).join(", ");
+  refuseMembershipMutation(
+    "unsupported_existing_state",
+    `Your git server has branches or tags that are nowhere else, and would drop them: ${names}. Propose them here as a pull request first, or delete them there.`,
+  );
 }
 
 /** The event as one of the relays that take it gives it back: an acknowledgement alone proves little. */
