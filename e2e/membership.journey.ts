@@ -304,6 +304,22 @@ export const journeys: Journeys = {
     await joining.getByRole("heading", { name: "Repository settings" }).waitFor();
   },
 
+  "whoever has a copy of their own joins by naming the lead, who doesn't know them yet": async ({
+    world,
+    visitor,
+  }) => {
+    announceReedbed(world, [[ben], [chioma]]);
+    const leading = await openOwnCopy(visitor, ben, "reedbed");
+    await leading.getByRole("link", { name: "carry the repository on" }).click();
+    await chooseLead(leading, "You lead");
+    await leading.getByText("Replacement published.").waitFor();
+    const joining = await visitor({ extension: new ExtensionSigner(chioma) });
+    await signIn(joining);
+    await joining.goto(`/${ben.npub}/reedbed/settings/advanced`);
+    await chooseLead(joining, "Ben Achterberg leads");
+    await joining.getByText("Replacement published.").waitFor();
+  },
+
   "somebody accepts an invitation, and the repository's relays and their git servers know": async ({
     world,
     visitor,

@@ -3,7 +3,7 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { type ReactNode, useDeferredValue, useId, useMemo, useRef, useState } from "react";
 import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { resolveCopyOf } from "@/events/authority/resolve-repository";
+import { resolveOwnCopy } from "@/events/authority/resolve-repository";
 import {
   isRole,
   type RoleRecordDraft,
@@ -106,7 +106,7 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
   };
   const change = (key: number, changed: Partial<RoleRecordDraft>) =>
     setDrafts(drafts.map((draft) => (draft.key === key ? { ...draft, ...changed } : draft)));
-  const copy = useMemo(() => resolveCopyOf(repo, announcement.pubkey), [repo, announcement.pubkey]);
+  const copy = useMemo(() => resolveOwnCopy(repo, announcement), [repo, announcement]);
   const chooseLead = (lead: string) => {
     const tags = recordsUnderLead(announcement, lead, repo, unixNow());
     setDrafts(draftsOf({ tags }).map((draft) => ({ ...draft, key: nextKey.current++ })));

@@ -1,8 +1,10 @@
 import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { knownAnnouncements } from "@/events/authority/maintainer-graph";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { newestEventOf } from "@/lib/newest-first";
+import { useLookUp, useStoredEventByAddress } from "@/nostr/use-event";
 import { useRepoContext, useRepoState, useResolvedRepo } from "@/repo/repo-context";
 import { BackLink } from "@/ui/back-link";
 import { PageHead } from "@/ui/page-head";
@@ -20,7 +22,13 @@ export function AdvancedRepairPage() {
   const resolved = useResolvedRepo();
   const user = useActivePubkey();
   const [publishedId, setPublishedId] = useState<string>();
-  const own = newestEventOf(knownAnnouncements(repo).filter(({ pubkey }) => pubkey === user));
+  // Whoever wants to join is named by nobody here yet.
+  const { identifier, isPrivate } = repo;
+  const address = user && !isPrivate ? { kind: REPO_ANNOUNCEMENT_KIND, pubkey: user, identifier } : undefined;
+  useLookUp(address);
+  const stored = useStoredEventByAddress(address);
+  const known = knownAnnouncements(repo).filter(({ pubkey }) => pubkey === user);
+  const own = newestEventOf(stored ? [...known, stored] : known);
   return (
     <div className="mx-auto max-w-3xl space-y-4 px-4 py-6">
       <PageHead title={`Advanced repair · ${repo.name}`} />

@@ -524,6 +524,14 @@ describe("a refusal names what helps", () => {
       /Once they have deleted their copy/,
     ],
     [
+      "whoever lists a member of another team that invites them joins that one, and its branches go",
+      [announcement(A, "M A"), announcement(B, "M B | m A | m C"), announcement(C, "M B | m C")],
+      [],
+      A,
+      { type: "add", targetPubkey: C },
+      new RegExp(`you would join by this. Ask ${C} .* to choose ${A} as the lead`),
+    ],
+    [
       "whoever names the lead already needn't do it again: somebody else is in the way",
       [
         announcement(A, "M A | m B 100 200 | m C"),

@@ -83,6 +83,9 @@ export function preflightMembershipIntent(
   let fallBack: BranchFallBack | undefined;
   if (intent.type !== "repair-self-defer") {
     assertMembershipOutcome(view, resolved, intent, actor);
+    refuseJoiningElsewhere(preflight, (target) =>
+      [announcements, after].map((events) => resolveFor(target, events)),
+    );
     fallBack = findFallBack(preflight, resolved);
     refuseAlteredRights(preflight, resolved, template.created_at, (lead) =>
       [announcements, after].map((events) => resolveFor(lead, events)),
@@ -210,6 +213,26 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
     );
 }
 
+/**
+ * Whoever lists a member of another repository that invites them has accepted that invitation by it: their branches would
+ * replace the ones there, and nobody could tell any more who led.
+ */
+function refuseJoiningElsewhere(
+  { actor, roster }: Preflight,
+  beforeAndAfter: (pubkey: string) => readonly (RepositoryView | undefined)[],
+): void {
+  for (const target of roster?.addPubkeys ?? []) {
+    const [before, after] = beforeAndAfter(target);
+    const lead = before?.leadResolution.leadMaintainer;
+    if (lead === undefined || lead === actor || before?.confirmedMaintainers.includes(actor)) continue;
+    if (after?.confirmedMaintainers.includes(actor))
+      refuseMembershipMutation(
+        "membership_side_effect",
+        `${target} ${lead === target ? "leads a repository of their own" : `belongs to the repository that ${lead} leads`}, which you would join by this. Ask ${target} to open your copy of this repository, and to choose ${actor} as the lead in advanced repair there. Then invite them.`,
+      );
+  }
+}
+
 /** Who comes or goes must not move the branches. */
 function findFallBack(
   { view, states, roster, actor }: Preflight,
@@ -226,11 +249,14 @@ function findFallBack(
   }
   if (branches.kind === "replaced") {
     const { by } = branches;
+    const ofOwn = `${by.pubkey} has signed other branches of their own`;
     return refuseMembershipMutation(
       "unsupported_existing_state",
-      isDatedAhead(by)
-        ? `${by.pubkey} has signed other branches of their own with a date that is still to come, which would replace those of the repository until then. Once they have deleted their copy, this can be done.`
-        : `${by.pubkey} has signed other branches of their own since, which would replace those of the repository. Once a maintainer has merged or pushed something here, this can be done.`,
+      !isDatedAhead(by)
+        ? `${ofOwn} since, which would replace those of the repository. Once a maintainer has merged or pushed something here, this can be done.`
+        : by.pubkey === actor
+          ? "You have signed other branches of your own with a date that is still to come, which would replace those of the repository until then. Delete your copy of it, and ask to be invited again."
+          : `${ofOwn} with a date that is still to come, which would replace those of the repository until then. Once they have deleted their copy, this can be done.`,
     );
   }
   if (resolved.confirmedMaintainers.includes(actor)) return branches;

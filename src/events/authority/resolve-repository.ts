@@ -100,3 +100,8 @@ export function resolveRepositoryView(
 export function resolveCopyOf(view: RepositoryView, pubkey: string): RepositoryView | undefined {
   return resolveRepositoryView(standingAnnouncements(view), pubkey, view.identifier);
 }
+
+/** The copy of somebody whom nobody there may name yet. */
+export function resolveOwnCopy(view: RepositoryView, own: NostrEvent): RepositoryView | undefined {
+  return resolveRepositoryView([...standingAnnouncements(view), own], own.pubkey, view.identifier);
+}

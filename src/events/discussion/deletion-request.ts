@@ -48,16 +48,19 @@ export const DeletionRequestFactory = {
 
   /**
    * Deletes what somebody signed of a repository's branches. From a date that no clock shows yet, the name could not be
-   * used again before that time: then only this one state goes.
+   * used again before that time: then this one state goes by itself, and those before it, which some devices still have.
    */
   forBranches(
     { pubkey, tags }: NostrEvent,
     state: NostrEvent | undefined,
     reason = "",
-  ): EventFactory<typeof DELETION_KIND> {
-    if (state && isDatedAhead(state)) return DeletionRequestFactory.forEvents([state], reason);
+  ): EventFactory<typeof DELETION_KIND>[] {
+    const isAhead = state !== undefined && isDatedAhead(state);
     const address = { kind: REPO_STATE_KIND, pubkey, identifier: tagValue({ tags }, "d") };
-    return deletionOf(state ? [state] : [], addressTags(address), reason);
+    return [
+      deletionOf(state && !isAhead ? [state] : [], addressTags(address), reason),
+      ...(isAhead ? [DeletionRequestFactory.forEvents([state], reason)] : []),
+    ];
   },
 };
 

@@ -29,13 +29,17 @@ it("deletes a repository that was announced by a device whose clock runs ahead",
 });
 
 it("lets the name of a repository be used again whose branches were dated in the year 2096", async () => {
-  const state = sampleEvent({ kind: 30618, pubkey: owner, created_at: 4e9, tags: [["d", "docs"]] });
-  const request = sampleEvent({
-    pubkey: owner,
-    ...(await DeletionRequestFactory.forBranches(repository, state)),
-  });
-  const next = sampleEvent({ kind: 30618, pubkey: owner, tags: [["d", "docs"]] });
-  expect([state, next].map((event) => isDeletedByAuthor(event, [request]))).toEqual([true, false]);
+  const stateOf = (created_at: number) =>
+    sampleEvent({ kind: 30618, pubkey: owner, created_at, tags: [["d", "docs"]] });
+  const [ahead, before, next] = [stateOf(4e9), stateOf(1000), stateOf(3e9)];
+  const drafts = await Promise.all(DeletionRequestFactory.forBranches(repository, ahead));
+  const requests = drafts.map((draft) => sampleEvent({ pubkey: owner, ...draft }));
+  // Some devices never heard of the later one.
+  expect([ahead, before, next].map((event) => isDeletedByAuthor(event, requests))).toEqual([
+    true,
+    true,
+    false,
+  ]);
 });
 
 it("stars a repository and asks for an invoice under its address", async () => {

@@ -58,7 +58,7 @@ export function deleteRepoAnnouncementAction(
         ? [DeletionRequestFactory.forEvents([announcement], reason)]
         : [
             DeletionRequestFactory.forRepository(announcement, reason),
-            DeletionRequestFactory.forBranches(announcement, state, reason),
+            ...DeletionRequestFactory.forBranches(announcement, state, reason),
           ];
     const signed: NostrEvent[] = [];
     for (const request of requests) signed.push(await sign(await request));
