@@ -189,9 +189,10 @@ export function discardDraft(key: string): DiscardedDraft {
   tellEverybody();
   return {
     restore() {
+      const { draft: since } = readDraftEntry(key);
       // Other windows hear of changes only, and one of them may be about to forget the same text.
       keepOnDevice(key, undefined);
-      writeDraft(key, joinDrafts(draft, readDraftEntry(key).draft));
+      writeDraft(key, joinDrafts(draft, since));
     },
     isReplaced: () => entries.get(key) !== emptied,
     forget() {

@@ -120,14 +120,14 @@ it("a discarded text lies on the device until nobody can want it back", () => {
   expect(localStorage.getItem(keyOf(ada))).toBeNull();
 });
 
-it("a discarded text that another window went on with comes back once", () => {
-  const composer = open();
-  write(composer, "Half a sen");
-  const stored = localStorage.getItem(keyOf(ada)) ?? "";
-  const { restore } = discardDraft(keyOf(ada));
-  inAnotherWindow(keyOf(ada), stored.replace("Half a sen", "Half a sentence"));
-  act(restore);
-  expect(composer.current.draft.body).toBe("Half a sentence");
+it("a discarded text comes back with what another window added to it, once, also where no field shows it", () => {
+  const closed = draftKey(ada.pubkey, "comment:closed");
+  writeDraft(closed, { ...EMPTY_DRAFT, body: "Half a sen" });
+  const stored = localStorage.getItem(closed) ?? "";
+  const { restore } = discardDraft(closed);
+  inAnotherWindow(closed, stored.replace("Half a sen", "Half a sentence"));
+  restore();
+  expect(storedBody(closed)).toBe("Half a sentence");
 });
 
 it.each([
