@@ -29,12 +29,12 @@ interface Repair {
   readonly onPublished: (eventId: string) => void;
 }
 
-/** Replaces the person's role records, after the branches were signed that would not count any more. */
+/** Replaces the person's role records, and signs the branches that would not count any more. */
 export async function publishRepair({
   repo,
   announcement,
   roleTags,
-  branches: { takeOver },
+  branches: { takeOver, isTurning },
   needs,
   execute,
   onPublished,
@@ -56,10 +56,22 @@ export async function publishRepair({
       const texts = findTexts();
       if (eventStore.versionToReplace(signed)?.id !== actorEvent.id || (texts && !sameTexts(texts, current)))
         throw new Error("The repository's announcement changed while this waited for your signature.");
-      if (takeOver) await takeOverBranches(repo.identifier, takeOver)(account);
-      const coordinate = repoCoordinate(repo.selectedMaintainer, repo.identifier);
-      await account.publish(signed, publicationGroups(signed, [coordinate]));
-      onPublished(signed.id);
+      const publishRoles = async () => {
+        const coordinate = repoCoordinate(repo.selectedMaintainer, repo.identifier);
+        await account.publish(signed, publicationGroups(signed, [coordinate]));
+        onPublished(signed.id);
+      };
+      const signBranches = takeOver && takeOverBranches(repo.identifier, takeOver);
+      if (signBranches && isTurning) {
+        // While the person still belongs to the other team, its git servers would follow what they sign for this one.
+        const publish: typeof account.publish = async (...state) => {
+          await publishRoles();
+          await account.publish(...state);
+        };
+        return signBranches({ ...account, publish });
+      }
+      await signBranches?.(account);
+      await publishRoles();
     });
   });
 }

@@ -25,6 +25,8 @@ import { askRelays } from "@/nostr/read-before-write/ask-relays";
 export interface RepairedBranches {
   /** To be signed in the person's own name first: without that, others would count. */
   readonly takeOver: StandingBranches | undefined;
+  /** The person goes over to this team from another one. */
+  readonly isTurning: boolean;
   /** The person was the last to sign, and can't do so for those who stay. */
   readonly fallBack: BranchFallBack | undefined;
   /** Branches and tags of who comes, which their git servers drop. */
@@ -106,7 +108,13 @@ export async function readRepairedBranches(
   openServers: OpenServers,
 ): Promise<RepairedBranches> {
   const { pubkey } = announcement;
-  const noChange = { takeOver: undefined, fallBack: undefined, dropped: [], isUnread: false };
+  const noChange = {
+    takeOver: undefined,
+    isTurning: false,
+    fallBack: undefined,
+    dropped: [],
+    isUnread: false,
+  };
   const nothing = { ...noChange, onlyThere: [], leftBehind: [] };
   const { announcements, states } = await readNamed(repo, simulated);
   const team = repairedTeam(repo, announcement, simulated, announcements);
@@ -158,6 +166,7 @@ export async function readRepairedBranches(
   const isOnlyThere = ({ commitId }: PlacedRef) => !found?.has(commitId.toLowerCase());
   return {
     takeOver: isMoved && after.includes(pubkey) ? branches : undefined,
+    isTurning: team.coming.includes(announcement),
     fallBack: change.kind === "fall-back" && !after.includes(pubkey) ? change : undefined,
     dropped: foreign.flatMap(({ pubkey, refs }) => {
       const names = refs.filter(({ name }) => !standing.has(name)).map(shortName);
