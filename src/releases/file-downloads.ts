@@ -27,10 +27,13 @@ export async function downloadReleased(
     fileDownloads$.next(new Map(fileDownloads$.value).set(event.id, download));
   };
   show(0);
-  const file = await fetchReleasedFile(request, controller.signal, show);
-  const others = new Map(fileDownloads$.value);
-  others.delete(event.id);
-  fileDownloads$.next(others);
-  if (file.status === "fetched") downloadFile(filename, file.content);
-  return file.status;
+  try {
+    const file = await fetchReleasedFile(request, controller.signal, show);
+    if (file.status === "fetched") downloadFile(filename, file.content);
+    return file.status;
+  } finally {
+    const others = new Map(fileDownloads$.value);
+    others.delete(event.id);
+    fileDownloads$.next(others);
+  }
 }

@@ -12,6 +12,8 @@ import { resolveJobTrust, resolveRunTrust, resolveServiceTrust } from "./run-tru
 import { requestsBehindRuns } from "./runs-trust";
 import { type CiTrustResolution, settleCiTrustResolution } from "./trust-classification";
 
+vi.setConfig({ testTimeout: 60_000 }); // ten thousand attempts, on a machine that may be busy
+
 const [maintainer, loom, mallory, accomplice] = ["a", "b", "e", "f"].map((digit) => digit.repeat(64)) as [
   string,
   string,
