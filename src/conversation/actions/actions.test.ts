@@ -1,3 +1,4 @@
+import { addSeenRelay } from "applesauce-core/helpers/relays";
 import { repoCoordinate } from "@/events/coordinates";
 import "fake-indexeddb/auto";
 import type { EventTemplate, NostrEvent } from "applesauce-core/helpers/event";
@@ -222,4 +223,22 @@ it("a change overrules what a member dated ahead, by a clock that may as well be
   // What authors date ahead doesn't count before its time.
   const own = { ...item, pubkey: maintainer.pubkey };
   await expect(perform(setItemStatusAction(own, members, "open"))).rejects.toThrow("Check the clock");
+});
+
+it("a member overrules what an author dated ahead, once a relay of the repository has taken that date", async () => {
+  const [ben, cleo] = [person("ben"), person("cleo")];
+  const shed = ["d", "shed"];
+  eventStore.add(ben.sign({ kind: 30617, tags: [shed, ["relays", "wss://shed.example"]] }));
+  const later = unixNow() + 3600;
+  for (const [relay, expected] of [
+    ["wss://cleo.example", unixNow()],
+    ["wss://shed.example", later + 1],
+  ] as const) {
+    const item = cleo.sign({ kind: 1621, content: relay });
+    const closing = cleo.sign({ kind: 1632, created_at: later, tags: [["e", item.id, "", "root"]] });
+    addSeenRelay(closing, relay);
+    for (const event of [item, closing]) eventStore.add(event);
+    const { event } = await perform(setItemStatusAction(item, [repoCoordinate(ben.pubkey, "shed")], "open"));
+    expect(Math.abs(event.created_at - expected)).toBeLessThan(5);
+  }
 });

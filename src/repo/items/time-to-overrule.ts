@@ -1,9 +1,11 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { getSeenRelays } from "applesauce-core/helpers/relays";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { judgeOf } from "@/events/authority/who-may-change-items";
 import { decodeRepoCoordinate, type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
 import { isDatedBeyondError, newestEventOf, replacementTime } from "@/lib/newest-first";
+import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
 import { storedAnnouncements } from "../finding/stored-announcements";
 import { itemEventIndex } from "./item-event-index";
@@ -18,9 +20,15 @@ export function timeToOverrule(
   isOfThisSort: (event: NostrEvent) => boolean,
 ): number {
   const members = new Set(repositoryOwners(repoCoords));
-  const judge = judgeOf(firstKnownNow(repoCoords)); // who has left meanwhile counts for what they wrote before
+  const repository = firstKnownNow(repoCoords);
+  const judge = judgeOf(repository); // who has left meanwhile counts for what they wrote before
+  const relays = normalizeRelayUrlList(repository?.relays ?? []);
+  // What an author dates ahead waits for its time, and would then overrule this. A relay that took it takes a later date too.
+  const canBeOverruled = (event: NostrEvent) =>
+    members.has(event.pubkey) ||
+    (event.pubkey === item.pubkey && relays.some((relay) => getSeenRelays(event)?.has(relay)));
   const counts = (event: NostrEvent) =>
-    judge(event, root) || (members.has(event.pubkey) && !isDatedBeyondError(event));
+    judge(event, root) || (canBeOverruled(event) && !isDatedBeyondError(event));
   const root = { pubkey: item.pubkey, created_at: eventStore.getEvent(item.id)?.created_at ?? 0 };
   const earlier = Array.from(itemEventIndex(eventStore).of(item.id)).filter(
     (event) => isOfThisSort(event) && counts(event),
