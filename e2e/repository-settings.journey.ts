@@ -281,6 +281,29 @@ export const journeys: Journeys = {
     await rename("Hedgerow 3");
     await notice(page, "The settings of Hedgerow 2 were not saved").waitFor();
     assert(page.url().endsWith("/issues"));
+
+    // Another maintainer may take over the window, too.
+    await page.getByRole("link", { name: "Settings" }).click();
+    signer.refuses = false;
+    signer.isAway = true;
+    await page.getByLabel("Name", { exact: true }).fill("Hedgerow 4");
+    await page.getByRole("button", { name: "Save changes" }).click();
+    await page
+      .getByRole("button", { name: /Ada Quill/ })
+      .first()
+      .click();
+    await page.getByRole("menuitem", { name: "Add another account" }).click();
+    await page.getByRole("button", { name: "Secret Key" }).click();
+    await page.getByLabel("Your secret key").fill(person("ben").nsec);
+    await page.keyboard.press("Enter");
+    await page.getByRole("dialog").waitFor({ state: "hidden" });
+    await page.getByLabel("Description").fill("Ben's words");
+    signer.isAway = false;
+    await eventually(() =>
+      assert(newest(world, 30617, ada).tags.some(([, value]) => value === "Hedgerow 4")),
+    );
+    await page.waitForTimeout(500);
+    assert.equal(await page.getByLabel("Description").inputValue(), "Ben's words");
   },
 
   "what the device couldn't keep to send it stays in the form": async ({ visitor }) => {
