@@ -29,4 +29,5 @@ it("waits until nobody has a patch that follows the last one", async () => {
   await vi.waitFor(() => expect(page.result.current).toBe(false), 3000);
   page.rerender({ ids: [first.id, second.id, patch().id] });
   expect(page.result.current).toBe(true);
+  page.unmount();
 });

@@ -5,7 +5,12 @@ import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { comparedCommit, compareHistories } from "@/git/pool/history-queries";
-import { compareEventsByTime, isDatedBeyondError, latestEventByPubkey } from "@/lib/newest-first";
+import {
+  compareEventsByTime,
+  isDatedAhead,
+  isDatedBeyondError,
+  latestEventByPubkey,
+} from "@/lib/newest-first";
 
 // Pushes are ordered by what the clocks of their authors showed. One that runs ahead dates its owner's push after what
 // somebody else pushes later, which would be lost.
@@ -20,7 +25,7 @@ interface DatedPush {
 /** What may have been pushed after what is dated last. */
 export interface PushesInDoubt {
   readonly newest: DatedPush;
-  /** Those of other people, oldest first. */
+  /** Oldest first. */
   readonly earlier: readonly DatedPush[];
 }
 
@@ -36,10 +41,15 @@ export function findPushesInDoubt(versions: readonly NostrEvent[]): PushesInDoub
     .sort(compareEventsByTime);
   const newest = pushes.at(-1);
   if (!newest) return undefined;
-  const earlier = pushes.filter(
-    (push) => push.pubkey !== newest.pubkey && !isDatedBeyondError(newest, push.created_at),
-  );
+  const earlier = pushes.filter((push) => push !== newest && isInDoubt(push, newest));
   return earlier.length > 0 ? { newest, earlier } : undefined;
+}
+
+/** Clocks of several people may show other time zones; of one person's devices, one may be some minutes ahead. */
+function isInDoubt({ pubkey, created_at }: DatedPush, newest: DatedPush): boolean {
+  return pubkey === newest.pubkey
+    ? !isDatedAhead(newest, created_at)
+    : !isDatedBeyondError(newest, created_at);
 }
 
 export interface LeftOutPush {
@@ -57,7 +67,8 @@ export interface PushOrder {
 
 /**
  * What stands on a commit that is dated after the push itself came later, by a clock behind the other one; so did all
- * that the same person pushed since. Where the dates leave that open, somebody may as well have taken commits out.
+ * that the same person pushed since. Where the dates leave that open, somebody may as well have taken commits out: people do
+ * that to their own all the time, and only a commit that is dated after its own push tells of two clocks.
  */
 export async function findPushOrder(
   pool: Pick<GitServerPool, "getCommitHistory" | "isWholeHistory">,
@@ -71,16 +82,18 @@ export async function findPushOrder(
   for (const push of earlier) {
     const { pubkey, created_at } = push;
     const last = lastOf.get(pubkey);
+    const isOwn = pubkey === newest.pubkey;
     const found = await compareHistories(sideOf(newest), sideOf(push), { signal });
     if (typeof found === "string") {
-      if (push === last) leftOut.push({ pubkey, commits: undefined });
+      if (push === last && !isOwn) leftOut.push({ pubkey, commits: undefined });
       continue;
     }
     const { mergeBases, baseCommit, headOnlyCommits: commits } = found;
     const isOnNewest = mergeBases[0] === newest.tip;
     if (isOnNewest && (commitTimestamp(baseCommit) ?? 0) > created_at)
       return { lastId: last?.id, leftOut: [] };
-    if (push === last && commits.length > 0) leftOut.push({ pubkey, commits });
+    const isOfTwoClocks = commits.some(({ author }) => (author.timestamp ?? 0) > created_at);
+    if (push === last && commits.length > 0 && (!isOwn || isOfTwoClocks)) leftOut.push({ pubkey, commits });
   }
   return { leftOut };
 }

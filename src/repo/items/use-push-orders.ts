@@ -30,7 +30,7 @@ export function usePushOrders(
   return unread;
 }
 
-function unreadOrder({ earlier }: PushesInDoubt): PushOrder {
-  const people = unique(earlier.map(({ pubkey }) => pubkey));
+function unreadOrder({ newest, earlier }: PushesInDoubt): PushOrder {
+  const people = unique(earlier.map(({ pubkey }) => pubkey)).filter((pubkey) => pubkey !== newest.pubkey);
   return { leftOut: people.map((pubkey) => ({ pubkey, commits: undefined })) };
 }
