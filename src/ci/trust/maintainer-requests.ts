@@ -5,7 +5,7 @@ import { isMaintainerRole } from "@/events/authority/role-record";
 import { isCiRequest } from "@/events/ci/ci-request-events";
 import { type CiRunGroup, getRunRepoCoords, outcomeOf } from "@/events/ci/ci-run-groups";
 import type { CiEventReference } from "@/events/ci/workflow-records";
-import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
+import { decodeRepoCoordinate, type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { repositoriesOf } from "@/events/items/item-events";
 import { MOST_CLOCK_LEAD_SECONDS } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
@@ -39,15 +39,17 @@ export function ownCoordinatesOf(
 }
 
 /**
- * Whether the run names somebody else's repository as well, as services do for a pull request that was sent to two. Which
+ * Whether the run names another repository as well, as services do for a pull request that was sent to two. Which
  * one they ran it for, only the request tells that it rests on.
  */
 export function isAlsoForOthers(run: CiRunGroup, repo: Authority): boolean {
   const own = ownCoordinatesOf(run, repo);
   const others = getRunRepoCoords(run).filter((coordinate) => !own.includes(coordinate));
   if (others.length === 0) return false;
-  const people = everyMaintainer(repo);
-  return repositoryOwners(others).some((owner) => !people.includes(owner));
+  // Copies of those who have left, or haven't joined yet, are of the same repository.
+  const name = decodeRepoCoordinate(own[0])?.identifier ?? "";
+  const copies = everyMaintainer(repo).map((pubkey) => repoCoordinate(pubkey, name));
+  return others.some((coordinate) => !copies.includes(coordinate));
 }
 
 /**

@@ -157,6 +157,7 @@ describe("a run counts as asked for", () => {
   it.each<[string, string[][], string]>([
     ["another repository", [strangers, workflow, manual(byHand)], "No known context"],
     ["either of two, and doesn't say which", [strangers, tools], "No known context"],
+    ["either of a maintainer's own two", [tools, ["a", `30617:${maintainer}:other`]], "No known context"],
     ["one of two, and names its request", [strangers, tools, service(request)], "Maintainer-directed"],
   ])("where the same coordinator ran it for %s", (_, [repository = [], ...tags], expected) => {
     const run = runFor(repository, began, ...tags);
