@@ -10,6 +10,10 @@ vi.mock("@/git/push/push-ref-update", () => ({
   readRefsNow: async (_pool: unknown, cloneUrls: readonly string[]) =>
     cloneUrls.map(() => new Map(Object.entries(served.refs).map(([name, commitId]) => [name, { commitId }]))),
 }));
+const copies = vi.hoisted(() => new Map<string, unknown>());
+vi.mock("@/nostr/event-store", () => ({
+  eventStore: { getReplaceable: (_kind: number, pubkey: string) => copies.get(pubkey) },
+}));
 const states = vi.hoisted(() => ({ all: [] as unknown[] }));
 vi.mock("@/nostr/loaders/current-replaceable", () => ({ findRepositoryStates: () => states.all }));
 vi.mock("@/nostr/read-before-write/ask-relays", () => ({ askRelays: async () => ({ events: [] }) }));
@@ -71,4 +75,28 @@ test("whoever carries a repository on alone keeps the branches of their own besi
   expect(branches.takeOver?.elsewhere).toEqual([
     { name: "refs/heads/mine", commitId: mine["refs/heads/mine"] },
   ]);
+});
+
+test("whoever follows a lead that has no role records yet reads what their git server would drop", async () => {
+  served.refs = { "refs/heads/mine": "2".repeat(40) };
+  states.all = [
+    sampleEvent({
+      kind: 30618,
+      pubkey: A,
+      tags: [
+        ["d", "docs"],
+        ["refs/heads/main", MAIN],
+      ],
+    }),
+  ];
+  const clone = `clone https://b.example/${npubEncode(B)}/docs.git`;
+  const own = announcement(B, clone);
+  copies.set(A, announcement(A, ""));
+  const repo = repositoryOf(B, own);
+  const openServers = (async () => ({
+    probeCommitsOnNetwork: async () => new Set(),
+    dispose: () => {},
+  })) as unknown as OpenServers;
+  const following = announcement(B, `M A 900 | m B | ${clone}`, 2000);
+  expect((await readRepairedBranches(repo, own, following, openServers)).onlyThere).toEqual(["mine"]);
 });

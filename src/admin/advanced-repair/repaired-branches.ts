@@ -1,4 +1,5 @@
 import type { NostrEvent } from "nostr-tools/pure";
+import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles";
 import { standingAnnouncements } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
@@ -57,7 +58,14 @@ function repairedTeam(
   const others = [...standingAnnouncements(repo), ...named].filter((event) => event.pubkey !== pubkey);
   const resolve = (own: NostrEvent, of: string) =>
     resolveRepositoryView([...others, own], of, repo.identifier);
-  const leadOf = (own: NostrEvent) => resolve(own, pubkey)?.leadResolution.leadMaintainer ?? pubkey;
+  const leadOf = (own: NostrEvent) => {
+    const known = resolve(own, pubkey)?.leadResolution.leadMaintainer;
+    if (known) return known;
+    // Their git servers follow also a lead who doesn't name them, or has no role records yet.
+    const leads = analyzeAnnouncementRoles(own).listedRoles.filter(({ role }) => role === "M");
+    const [lead] = leads.length === 1 ? leads : [];
+    return others.some((event) => event.pubkey === lead?.pubkey) ? (lead?.pubkey ?? pubkey) : pubkey;
+  };
   const home = leadOf(simulated);
   const before = resolve(announcement, home);
   const after = resolve(simulated, home);
