@@ -532,6 +532,26 @@ describe("a refusal names what helps", () => {
       new RegExp(`you would join by this. Ask ${C} .* to choose ${A} as the lead`),
     ],
     [
+      "the same where that team has no lead",
+      [announcement(A, "M A"), announcement(B, "maintainers B A C"), announcement(C, "maintainers C B")],
+      [],
+      A,
+      { type: "add", targetPubkey: C },
+      new RegExp(`${C} maintains a repository of this name with ${B}`),
+    ],
+    [
+      "nobody brings back what others decided whom only they know",
+      [
+        announcement(A, "M A | m B 100 4000"),
+        announcement(B, "M A | m B 100 | m C 100 3000"),
+        announcement(C, "M A 100 | m B 100 3000 | m C 100"),
+      ],
+      [],
+      A,
+      { type: "add", targetPubkey: B },
+      new RegExp(`Ask ${B} to remove the records about ${C}`),
+    ],
+    [
       "whoever names the lead already needn't do it again: somebody else is in the way",
       [
         announcement(A, "M A | m B 100 200 | m C"),

@@ -223,13 +223,21 @@ function refuseJoiningElsewhere(
 ): void {
   for (const target of roster?.addPubkeys ?? []) {
     const [before, after] = beforeAndAfter(target);
-    const lead = before?.leadResolution.leadMaintainer;
-    if (lead === undefined || lead === actor || before?.confirmedMaintainers.includes(actor)) continue;
-    if (after?.confirmedMaintainers.includes(actor))
-      refuseMembershipMutation(
-        "membership_side_effect",
-        `${target} ${lead === target ? "leads a repository of their own" : `belongs to the repository that ${lead} leads`}, which you would join by this. Ask ${target} to open your copy of this repository, and to choose ${actor} as the lead in advanced repair there. Then invite them.`,
-      );
+    if (!before || before.confirmedMaintainers.includes(actor)) continue;
+    const { leadMaintainer: lead } = before.leadResolution;
+    const others = without(before.confirmedMaintainers, [target]);
+    const isTeam = lead === undefined ? others.length > 0 : lead !== actor;
+    if (!isTeam || !after?.confirmedMaintainers.includes(actor)) continue;
+    const place =
+      lead === undefined
+        ? `maintains a repository of this name with ${others.join(", ")}`
+        : lead === target
+          ? "leads a repository of their own"
+          : `belongs to the repository that ${lead} leads`;
+    refuseMembershipMutation(
+      "membership_side_effect",
+      `${target} ${place}, which you would join by this. Ask ${target} to open your copy of this repository, and to choose ${actor} as the lead in advanced repair there. Then invite them.`,
+    );
   }
 }
 
@@ -301,11 +309,14 @@ function refuseAlteredRights(
   );
   const areInvited = others.every((pubkey) => view.invitedMaintainers.includes(pubkey));
   const othersJoin = `${others.join(", ")} would join at the same time`;
+  // Only the records of who joins say that these were here.
+  const broughtBack = altered.every((pubkey) => !view.confirmedMembers.includes(pubkey));
+  const [first = actor] = joining;
   const advice =
     unfollowing !== undefined && areInvited
       ? `Ask ${unfollowing} to open your copy of this repository, and to choose ${lead} as the lead in advanced repair there. Then invite them.`
       : others.length === 0
-        ? `Ask ${lead} to look through the records about ${altered.join(", ")} in advanced repair.`
+        ? `Ask ${broughtBack ? first : lead} to ${broughtBack ? "remove" : "look through"} the records about ${altered.join(", ")} in advanced repair.`
         : areInvited
           ? `${othersJoin}: ask them to accept their own invitation first, or ${lead} to remove them.`
           : `${othersJoin}: remove them first, or ask ${lead} to.`;
