@@ -103,3 +103,14 @@ it("lets no moderator silence a maintainer whom a colleague brought in", () => {
   );
   expect(isMaintainerAt(roleHistory, D, 50)).toBe(true);
 });
+
+it("lets nobody whom the lead removed silence the team, though a colleague keeps them", () => {
+  const { confirmedMaintainers, roleHistory } = repositoryOf(
+    A,
+    announcement(A, "M A | m B | m C 0 100"),
+    announcement(B, "M A | m B | m C"),
+    announcement(C, "maintainers C B"),
+  );
+  expect(names(confirmedMaintainers)).toBe("ABC");
+  expect(names(maintainerAuthorityAt(roleHistory, 200))).toBe("AB");
+});

@@ -83,8 +83,12 @@ function authorityAt(history: RoleHistory, time: number): Authority {
   const maintainerCandidates = subjectsOf(inForce.filter(({ role }) => isMaintainerRole(role)));
   const moderatorCandidates = subjectsOf(inForce.filter(({ role }) => role === "o"));
 
-  // Starting points that disagree about who maintained the repository authorise nobody.
-  const starts = new Set([history.selectedMaintainer, ...history.currentConfirmedMaintainers]);
+  // Starting points that disagree about who maintained the repository authorise nobody. Whom the lead had removed by then,
+  // and only a colleague kept, is none: a copy from before there were roles would silence everybody.
+  const starts = new Set([
+    history.selectedMaintainer,
+    ...history.currentConfirmedMaintainers.filter((pubkey) => maintainerCandidates.has(pubkey)),
+  ]);
   const [answer = NOBODY, ...others] = [...starts]
     .map((start) => maintainersFrom(start, maintainerCandidates, rolesOf))
     .filter(({ size }) => size > 0);
