@@ -4,6 +4,7 @@ import { authorisedMembersAt, maintainerAuthorityAt } from "@/events/authority/a
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { ROLE_TAG_NAMES, roleKey } from "@/events/authority/role-record";
+import { leadsItself, standingRoles } from "@/events/authority/succession";
 import { MOST_CLOCK_LEAD_SECONDS } from "@/lib/newest-first";
 import { sameStringSet, sortedUnique, unique, without } from "@/lib/sets";
 import type { MembershipIntent } from "./membership-intent";
@@ -87,8 +88,14 @@ export function assertMembershipOutcome(
 
   const { leadMaintainer: lead } = resolved.leadResolution;
   const { leadMaintainer: formerLead } = view.leadResolution;
+  // Where others' lists are from before there were roles, the majority may change with one who leaves, but not the lead's word.
+  const isDeclared = standingRoles(view).some(
+    (each) => each.event.pubkey === formerLead && leadsItself(each),
+  );
   const mayChangeLead =
-    intent.type === "accept" ? formerLead === undefined : becomesFirstLead(view, resolved, intent, actor);
+    intent.type === "accept"
+      ? formerLead === undefined
+      : (intent.type === "leave" && isDeclared) || becomesFirstLead(view, resolved, intent, actor);
   if (lead !== formerLead && !mayChangeLead)
     refuse(
       intent.type === "leave"

@@ -503,6 +503,16 @@ test("an invitation that was taken back before it was answered can be given agai
   });
 });
 
+test("whoever leaves is gone, also where the lead had ended their role before and a colleague had them back", () => {
+  const repository = new Announcements([
+    announcement(A, "M A | m B | m C 0 100"),
+    announcement(B, "M A | m B | m C 500"),
+    announcement(C, "M A 500 | m C 500", 500),
+  ]);
+  repository.change(C, { type: "leave" }, 5000);
+  expect(maintainersOf(repository.events)).toBe("AB");
+});
+
 describe("a refusal names what helps", () => {
   const state = (pubkey: string, created_at: number) =>
     sampleEvent({ kind: 30618, pubkey, created_at, tags: [["d", "docs"]] });

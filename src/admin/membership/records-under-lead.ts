@@ -137,7 +137,12 @@ function recordsOfFollower(
           ),
           ...formerLeads.map((record) => closeRoleRecordTag(record, time)),
         ]),
-    ...tagsOfSpans("m", self, isHere ? heldFrom(own, time) : heldUntil(own, time)),
+    // Whom no record of their own names maintains by that, also who leaves a list on which they never were.
+    ...tagsOfSpans(
+      "m",
+      self,
+      isHere ? heldFrom(own, time) : heldUntil(own.length > 0 ? own : [[time, time]], time),
+    ),
     ...others.map((record) => (ends(record) ? closeRoleRecordTag(record, time) : tagOf(record))),
   ];
 }
