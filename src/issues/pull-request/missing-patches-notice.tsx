@@ -14,7 +14,7 @@ export function MissingPatchesNotice({ pr }: { pr: PrItem }) {
   const { missing, total, areInDoubt } = gap;
   return (
     <PrWarning>
-      This shows only {formatCount(total - missing)} of the {formatCount(total)} patches that were proposed.
+      This shows only {formatCount(total - missing)} of the {formatCount(total)} patches that were proposed.{" "}
       {areInDoubt ? "Nothing says whether the others still count." : "The others are missing."} Their author
       can settle that by sending all that counts once more, as a new version with numbers.
     </PrWarning>

@@ -29,11 +29,14 @@ test.each([
   expect(last ?? (lacks?.length ? `lacks ${lacks}` : "whole")).toBe(expected);
 });
 
-test("so is what the same person pushed since, though it went another way", async () => {
-  const pushes = [push(author, "next", 1), push(author, "other", 2), push(maintainer, "mended", 9)];
+test.each([
+  ["the same person", author],
+  ["a third one", "c".repeat(64)],
+])("so is what %s pushed since, though it went another way", async (_, next) => {
+  const pushes = [push(author, "next", 1), push(next, "other", 2), push(maintainer, "mended", 9)];
   const doubt = findPushesInDoubt(pushes);
   const order = doubt && (await findPushOrder(pool, doubt, [], new AbortController().signal));
-  expect(order).toEqual({ lastId: pushes[1]?.id, leftOut: [] });
+  expect(order?.lastId).toBe(pushes[1]?.id);
 });
 
 test.each([

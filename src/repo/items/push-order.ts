@@ -66,9 +66,9 @@ export interface PushOrder {
 }
 
 /**
- * What stands on a commit that is dated after the push itself came later, by a clock behind the other one; so did all
- * that the same person pushed since. Where the dates leave that open, somebody may as well have taken commits out: people do
- * that to their own all the time, and only a commit that is dated after its own push tells of two clocks.
+ * What stands on a commit that is dated after the push itself came later, and the other clock is ahead. Where dates leave
+ * it open, somebody may as well have taken commits out: people do that to their own all the time, and only a commit that
+ * is dated after its own push tells of two clocks.
  */
 export async function findPushOrder(
   pool: Pick<GitServerPool, "getCommitHistory" | "isWholeHistory">,
@@ -76,24 +76,52 @@ export async function findPushOrder(
   cloneUrls: readonly string[],
   signal: AbortSignal,
 ): Promise<PushOrder> {
-  const sideOf = ({ tip }: DatedPush) => comparedCommit(pool, tip, signal, cloneUrls);
-  const lastOf = latestEventByPubkey(earlier);
+  const compare = (last: DatedPush, other: DatedPush) => {
+    const [base, head] = [last, other].map(({ tip }) => comparedCommit(pool, tip, signal, cloneUrls));
+    return base && head ? compareHistories(base, head, { signal }) : "unread";
+  };
+  const findLater = async (last: DatedPush, others: readonly DatedPush[]) => {
+    for (const push of others) {
+      const found = await compare(last, push);
+      const isOnLast = typeof found === "object" && found.mergeBases[0] === last.tip;
+      if (isOnLast && (commitTimestamp(found.baseCommit) ?? 0) > push.created_at) return push;
+    }
+    return undefined;
+  };
+
+  let byTime = [...earlier, newest];
+  let last = newest;
+  for (const _ of earlier) {
+    const later = await findLater(last, byTime.slice(0, -1));
+    if (!later) break;
+    byTime = setBack(byTime, last, later);
+    last = byTime.at(-1) ?? last;
+  }
+
   const leftOut: LeftOutPush[] = [];
-  for (const push of earlier) {
-    const { pubkey, created_at } = push;
-    const last = lastOf.get(pubkey);
-    const isOwn = pubkey === newest.pubkey;
-    const found = await compareHistories(sideOf(newest), sideOf(push), { signal });
+  for (const [pubkey, push] of latestEventByPubkey(byTime.slice(0, -1))) {
+    const isOwn = pubkey === last.pubkey;
+    const found = await compare(last, push);
     if (typeof found === "string") {
-      if (push === last && !isOwn) leftOut.push({ pubkey, commits: undefined });
+      if (!isOwn) leftOut.push({ pubkey, commits: undefined });
       continue;
     }
-    const { mergeBases, baseCommit, headOnlyCommits: commits } = found;
-    const isOnNewest = mergeBases[0] === newest.tip;
-    if (isOnNewest && (commitTimestamp(baseCommit) ?? 0) > created_at)
-      return { lastId: last?.id, leftOut: [] };
-    const isOfTwoClocks = commits.some(({ author }) => (author.timestamp ?? 0) > created_at);
-    if (push === last && commits.length > 0 && (!isOwn || isOfTwoClocks)) leftOut.push({ pubkey, commits });
+    const commits = found.headOnlyCommits;
+    const isOfTwoClocks =
+      last === newest && commits.some(({ author }) => (author.timestamp ?? 0) > push.created_at);
+    if (commits.length > 0 && (!isOwn || isOfTwoClocks)) leftOut.push({ pubkey, commits });
   }
-  return { leftOut };
+  return { lastId: last.id === newest.id ? undefined : last.id, leftOut };
+}
+
+/** Dates what came by a clock that is ahead to before the push that is known to have come later. */
+function setBack(byTime: readonly DatedPush[], last: DatedPush, later: DatedPush): DatedPush[] {
+  const lead = last.created_at - later.created_at + 1;
+  return byTime
+    .map((push) =>
+      push.pubkey === last.pubkey && push !== later && push.created_at >= later.created_at
+        ? { ...push, created_at: push.created_at - lead }
+        : push,
+    )
+    .sort(compareEventsByTime);
 }
