@@ -56,6 +56,15 @@ test.each<[string, string | undefined, Other[], string]>([
     ],
     `below open, ${ALONE}`,
   ],
+  [
+    "nothing, though a stranger's copy of its first version seems hours older",
+    "m1",
+    [
+      ["trick", stranger, "t1", "open", 1],
+      ["own", author, "t1"],
+    ],
+    ALONE,
+  ],
   ["one with the very same commit", "m1", [["same", author, "t3"]], ALONE],
   [
     "one that was built on it, and taken into it since",

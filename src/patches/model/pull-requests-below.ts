@@ -68,17 +68,18 @@ function othersAmong(
 
 const isOpen = ({ status }: Other) => status === "open" || status === "draft";
 
+/** Whoever named a commit before it was made has copied it from somebody whose clock is ahead. */
+const isTooEarly = ({ at }: Other, commit: GitCommit | undefined) => at < (commitTimestamp(commit) ?? 0);
+
 /** Clocks may be apart. Nobody is warned of an open one that may be a mere copy. */
-function wasBefore(other: Other, time: number): boolean {
+function wasBefore(other: Other, time: number, commit: GitCommit | undefined): boolean {
   return isOpen(other)
-    ? isDatedAhead({ created_at: time }, other.at)
+    ? isDatedAhead({ created_at: time }, other.at) && !isTooEarly(other, commit)
     : !isDatedAhead({ created_at: other.at }, time);
 }
 
-/** Whoever named the commit before it was made comes last: they copied it from somebody whose clock is ahead. */
-function byClaim(others: readonly Other[], commit: GitCommit | undefined): Other[] {
-  const isTooEarly = ({ at }: Other) => at < (commitTimestamp(commit) ?? 0);
-  return others.toSorted((a, b) => Number(isTooEarly(a)) - Number(isTooEarly(b)));
+function copiesLast(others: readonly Other[], commit: GitCommit | undefined): Other[] {
+  return others.toSorted((a, b) => Number(isTooEarly(a, commit)) - Number(isTooEarly(b, commit)));
 }
 
 /**
@@ -110,15 +111,18 @@ export function findPullRequestsBelow(
 
   const included = new Map<string, IncludedPullRequest>();
   for (const id of withAncestors(tip.commitId)) {
+    const commit = byId.get(id);
     const named = id === tip.commitId ? [] : (othersAt.get(id) ?? []);
     const entitled = named.filter(({ isEntitled }) => isEntitled);
-    const others = entitled.length > 0 ? entitled : byClaim(named, byId.get(id));
+    const others = entitled.length > 0 ? entitled : copiesLast(named, commit);
     const mayHaveToLand = ofOthers.has(id) ? others.slice(0, 1) : [];
     const open = [...entitled, ...mayHaveToLand].find(isOpen);
     if (open && !isBuiltOnIt(id))
       return { open, included: [...included.values()], own: commitsAbove(id, toLand) };
     const ownSince = versions.find(({ commits }) => commits.has(id))?.at ?? Infinity;
-    const first = others.find((other) => (other.isEntitled && !isOpen(other)) || wasBefore(other, ownSince));
+    const first = others.find(
+      (other) => (other.isEntitled && !isOpen(other)) || wasBefore(other, ownSince, commit),
+    );
     if (first) included.set(first.rootId, first);
   }
   return { open: null, included: [...included.values()], own: toLand };
