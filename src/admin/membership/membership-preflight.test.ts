@@ -513,6 +513,16 @@ test("whoever leaves is gone, also where the lead had ended their role before an
   expect(maintainersOf(repository.events)).toBe("AB");
 });
 
+test("a moderator who names only the former lead comes back with them", () => {
+  const repository = new Announcements([
+    announcement(A, "M A 2000 | m B 0 2000 | o C 10"),
+    announcement(B, "M B 0 2000 | M A 2000 | m B 0 4000 8000"),
+    announcement(C, "M B 10 | o C 10"),
+  ]);
+  repository.change(A, { type: "add", targetPubkey: B }, 9000);
+  expect(repositoryOf(A, ...repository.events).confirmedModerators).toEqual([C]);
+});
+
 describe("a refusal names what helps", () => {
   const state = (pubkey: string, created_at: number) =>
     sampleEvent({ kind: 30618, pubkey, created_at, tags: [["d", "docs"]] });

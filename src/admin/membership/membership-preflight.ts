@@ -285,7 +285,7 @@ function refuseAlteredRights(
   const joining = roster?.addPubkeys ?? (intent.type === "accept" ? [actor] : []);
   if (joining.length === 0) return;
   // Whom the lead had removed and a colleague kept had no say about issues.
-  const gained = without(resolved.confirmedMaintainers, without(view.confirmedMaintainers, joining));
+  const gained = without(resolved.confirmedMembers, without(view.confirmedMembers, joining));
   const [before, after] = beforeAndAfter(lead);
   if (!before || !after) return;
   const from = roster ? startAfterLeaving(preflight, roster.addPubkeys) : changedAt;
