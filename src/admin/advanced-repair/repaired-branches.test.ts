@@ -1,6 +1,6 @@
 import { npubEncode } from "nostr-tools/nip19";
 import { expect, test, vi } from "vitest";
-import { A, announcement, B, repositoryOf } from "@/events/authority/test-announcements";
+import { A, announcement, B, C, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
 import { readRepairedBranches } from "./repaired-branches";
@@ -99,4 +99,31 @@ test("whoever follows a lead that has no role records yet reads what their git s
   })) as unknown as OpenServers;
   const following = announcement(B, `M A 900 | m B | ${clone}`, 2000);
   expect((await readRepairedBranches(repo, own, following, openServers)).onlyThere).toEqual(["mine"]);
+});
+
+test("whoever begins to lead takes no commit back that the team has which they belong to", async () => {
+  served.refs = {};
+  const signed = (pubkey: string, created_at: number, main: string) =>
+    sampleEvent({
+      kind: 30618,
+      pubkey,
+      created_at,
+      tags: [
+        ["d", "docs"],
+        ["refs/heads/main", main],
+      ],
+    });
+  const newest = signed(C, 1200, "2".repeat(40));
+  states.all = [signed(A, 1100, MAIN), newest];
+  const own = announcement(B, "maintainers A B");
+  const repo = repositoryOf(
+    C,
+    announcement(A, "M C 900 | m A | M A 0 900"),
+    own,
+    announcement(C, "M C 900 | m A | m B"),
+  );
+  expect(repo.confirmedMaintainers).toContain(B);
+  const leading = announcement(B, "M B | m A", 2000);
+  const { takeOver } = await readRepairedBranches(repo, own, leading, async () => undefined);
+  expect(takeOver?.state).toBe(newest);
 });

@@ -127,10 +127,18 @@ export async function readRepairedBranches(
   const { announcements, states } = await readNamed(repo, simulated);
   const team = repairedTeam(repo, announcement, simulated, announcements);
   if (!team) return nothing;
-  const [before, after] = [team.before.confirmedMaintainers, team.after.confirmedMaintainers];
+  const after = team.after.confirmedMaintainers;
+  // Who begins to lead goes on from where the team has its branches that they belong to now.
+  const isLeaving = team.after.selectedMaintainer === pubkey && repo.confirmedMaintainers.includes(pubkey);
+  const before = unique([
+    ...team.before.confirmedMaintainers,
+    ...(isLeaving ? repo.confirmedMaintainers : []),
+  ]);
   const change = branchesAfterChange(states, before, after);
   const latest = newestEventOf(states.filter((state) => before.includes(state.pubkey)));
-  const elsewhere = await readRefsToKeep(team.before, latest, openServers).catch(() => undefined);
+  const elsewhere = await readRefsToKeep(isLeaving ? repo : team.before, latest, openServers).catch(
+    () => undefined,
+  );
   const standing = new Map(
     [...(latest ? getStateRefs(latest) : []), ...(elsewhere ?? [])].map((ref) => [ref.name, ref]),
   );
