@@ -115,8 +115,9 @@ export class FetchCycle {
     const { currentState } = signed;
     this.isFinished = false;
     live.publish(this.chooseServer());
+    const { authoritativeHead: head } = live.value;
     // A thing is missing only once it was looked for everywhere.
-    if (!this.isHeadServed()) live.publish({ pulling: live.value.authoritativeHead !== undefined });
+    if (!this.isHeadServed() && !head?.isLost) live.publish({ pulling: head !== undefined });
     await judgeHead();
     if (this.isCancelled) return;
     if (currentState !== signed.currentState) return this.settle();

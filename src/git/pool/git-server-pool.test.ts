@@ -107,7 +107,9 @@ test("servers that hold what was signed are read once, and reads go on when the 
   expect(one.requests() + two.requests()).toBe(0);
   pool.setAuthoritativeStateEvent(signed(first));
   pool.subscribe(() => {});
-  const state = await until(isSettled);
+  // On a busy machine, the page may be told before the second one answers.
+  const haveAnswered = ({ urls }: GitPoolState) => [...urls.values()].every(({ status }) => status === "ok");
+  const state = await until((next) => isSettled(next) && haveAnswered(next));
   expect(state).toMatchObject({
     health: "ok",
     defaultBranch: "main",
@@ -279,7 +281,7 @@ test("a signed commit that no server has yet is looked for until a push brings i
   const old = await commit("Old", 0);
   const next = await commit("New", 10, old);
   await Promise.all([one.push(old), two.push(old)]);
-  open(one, two);
+  const states = open(one, two);
   pool.setAuthoritativeStateEvent(signed(old, 1000));
   pool.subscribe(() => {});
   expect((await until(isSettled)).retryAt).toBeUndefined();
@@ -292,6 +294,7 @@ test("a signed commit that no server has yet is looked for until a push brings i
 
   // One server alone can't decide what is shown in its place, however new its commit is.
   await two.push(await commit("Aside", 20));
+  states.length = 0;
   pool.refreshAdvertisedRefs();
   await until((state) => main(state)?.isLost === true && main(state)?.commitId === next);
 
@@ -299,6 +302,8 @@ test("a signed commit that no server has yet is looked for until a push brings i
   await until(({ urls }) => commitOn(urls.get(two.url), "refs/heads/main") === next);
   // The first server still lags, so there will be another look.
   const settled = await until((state) => isSettled(state) && state.retryAt !== undefined);
+  // What the page says of the signed commit didn't come and go with each look at the servers.
+  expect(states.some(({ pulling }) => pulling)).toBe(false);
   expect(main(settled)).toEqual({
     commitId: next,
     signed: { commitId: next },
