@@ -158,6 +158,8 @@ export function keepOnDevice(key: string, form: object | undefined): boolean {
       const text = JSON.stringify(record, (_, value: unknown) =>
         typeof value === "string" ? cutSecretKeys(value) : value,
       );
+      // Other windows hear of changes only, and one of them may be about to forget the same text.
+      if (localStorage.getItem(key) === text) localStorage.removeItem(key);
       localStorage.setItem(key, text);
     }
     return true;
@@ -189,10 +191,7 @@ export function discardDraft(key: string): DiscardedDraft {
   tellEverybody();
   return {
     restore() {
-      const { draft: since } = readDraftEntry(key);
-      // Other windows hear of changes only, and one of them may be about to forget the same text.
-      keepOnDevice(key, undefined);
-      writeDraft(key, joinDrafts(draft, since));
+      writeDraft(key, joinDrafts(draft, readDraftEntry(key).draft));
     },
     isReplaced: () => entries.get(key) !== emptied,
     forget() {

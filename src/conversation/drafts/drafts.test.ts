@@ -130,6 +130,28 @@ it("a discarded text comes back with what another window added to it, once, also
   expect(storedBody(closed)).toBe("Half a sentence");
 });
 
+it("no window forgets a text that it discarded once another one has brought the same back there", async () => {
+  vi.resetModules();
+  const otherWindow = await import("./draft-store");
+  const { setItem } = Storage.prototype;
+  vi.spyOn(Storage.prototype, "setItem").mockImplementation(function (this: Storage, key, value) {
+    const isChange = this.getItem(key) !== value;
+    setItem.call(this, key, value);
+    // Browsers tell of nothing else.
+    if (isChange) window.dispatchEvent(new StorageEvent("storage", { key, storageArea: localStorage }));
+  });
+  const signedOut = draftKey(undefined, scope);
+  writeDraft(signedOut, { ...EMPTY_DRAFT, body: "One" });
+  const { restore } = discardDraft(signedOut);
+  otherWindow.moveDraft(signedOut, keyOf(ada));
+  discardDraft(keyOf(ada));
+  const { forget } = otherWindow.discardDraft(keyOf(ada));
+  restore();
+  moveDraft(signedOut, keyOf(ada));
+  forget();
+  expect(storedBody(keyOf(ada))).toBe("One");
+});
+
 it.each([
   ["Oil it", "Or not", "Oil it\n\nOr not"],
   ["No", "Not sure", "No\n\nNot sure"],
