@@ -173,7 +173,7 @@ export class Relay implements Host {
     if (verb === "EVENT") this.receiveEvent(connection, first);
     else if (verb === "REQ") this.receiveRequest(connection, first, rest);
     else if (verb === "COUNT") this.receiveCount(connection, first, rest);
-    else if (verb === "NEG-OPEN") this.receiveComparison(connection, first, rest[0]);
+    else if (verb === "NEG-OPEN") this.receiveComparison(connection, first, rest[0], rest[1]);
     else if (verb === "NEG-CLOSE") return;
     else if (verb === "CLOSE") connection.subscriptions.delete(first);
     else if (verb === "AUTH") this.receiveSignIn(connection, first);
@@ -288,9 +288,11 @@ export class Relay implements Host {
     }
   }
 
-  /** Whoever compares what both sides hold (NIP-77) is told all ids at once, which needs no second message. */
-  private receiveComparison(connection: Connection, id: string, filter: Filter): void {
-    const refusal = this.refuseRequest(connection, id, [filter]);
+  /** Whoever compares ids (NIP-77) and names none is told all at once. Others would have to answer, as nobody here does. */
+  private receiveComparison(connection: Connection, id: string, filter: Filter, message: string): void {
+    const [version, untilTheEnd, listOfIds] = ["61", "0000", "02"];
+    const namesNone = message === [version, untilTheEnd, listOfIds, varint(0)].join("");
+    const refusal = namesNone ? this.refuseRequest(connection, id, [filter]) : "error: too many messages";
     if (refusal) {
       this.send(connection, ["NEG-ERR", id, refusal]);
       return;
@@ -298,7 +300,6 @@ export class Relay implements Host {
     const ids = this.stored
       .query([filter])
       .flatMap((event) => (this.maySee(connection, event) ? event.id : []));
-    const [version, untilTheEnd, listOfIds] = ["61", "0000", "02"];
     this.send(connection, [
       "NEG-MSG",
       id,

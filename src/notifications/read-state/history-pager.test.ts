@@ -3,6 +3,7 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import { BehaviorSubject } from "rxjs";
 import { expect, it, vi } from "vitest";
 import { setPrivateListRelays } from "@/device/private-repository-registry";
+import { hurryTimers } from "@/lib/test-clock";
 import { startPool, startRelay, type TestRelay } from "@/nostr/test-relays";
 import { person } from "../../../world/people";
 import { createNotificationHistoryLoader } from "./history-pager";
@@ -72,6 +73,23 @@ it.each([
   expect(loader.historyHasMore$.value).toBe(false);
 });
 
+it("goes on to what is older while a relay keeps it waiting for the rest of such a second", async () => {
+  const relay = await startRelay(
+    ...Array.from({ length: 30 }, (_, i) => ben.sign({ kind: 1, content: `${i}`, created_at: 1000 })),
+    ben.sign({ kind: 1, created_at: 10 }),
+  );
+  const { conduct } = relay.relay;
+  conduct.maxPage = 15;
+  conduct.refuseRequest = (asked) => {
+    if (asked.some(({ ids }) => ids)) conduct.endOfStoredAfter = "never";
+    return undefined;
+  };
+  const { loader, store } = openHistory([relay]);
+  loader.loadMore(20);
+  await expect.poll(() => store.getByFilters({ kinds: [1], until: 10 }).length).toBe(1);
+  expect(loader.isReadBackTo(10)).toBe(false);
+});
+
 it("finds out at once that there is nothing, and gives a relay that says nothing five seconds", async () => {
   const [empty, silent] = [await startRelay(), await startRelay()];
   silent.relay.conduct.endOfStoredAfter = "never";
@@ -122,9 +140,11 @@ it("asks a relay that is only found later for as much as the others", async () =
   await expect.poll(() => loader.historyHasMore$.value).toBe(true);
 });
 
-it("brings all that may be unread, however many there are of one thread", async () => {
-  const relay = await startRelay(...notes(1, 60, 1000));
-  const { loader, store } = openHistory([relay], undefined, undefined, () => 1009);
+it("brings all that may be unread, however many there are of one thread, though another relay is silent", async () => {
+  hurryTimers();
+  const [relay, silent] = [await startRelay(...notes(1, 60, 1000)), await startRelay()];
+  silent.relay.conduct.endOfStoredAfter = "never";
+  const { loader, store } = openHistory([relay, silent], undefined, undefined, () => 1009);
   loader.loadUnread(20);
   await expect.poll(() => store.getByFilters({ kinds: [1] }).length, { timeout: 5000 }).toBe(50);
 });

@@ -62,6 +62,7 @@ interface Block {
 /** How far back one relay has been read. Each filter goes its own way: some bring a hundred times more than others. */
 class RelayHistory {
   readonly #marks: Mark[];
+  readonly #crowds = new Set<CrowdedSecond>();
 
   constructor(
     readonly url: string,
@@ -91,13 +92,19 @@ class RelayHistory {
 
   /** Everything since this time (unix seconds) is known; nothing before the relay has answered. */
   get readSince(): number {
-    return Math.max(...this.#marks.map(({ until }) => until));
+    return Math.max(
+      ...this.#marks.map(({ until }) => until),
+      ...[...this.#crowds].map(({ time }) => time + 1),
+    );
   }
 
   /** Ends with the block, or when the relay doesn't answer. */
   loadBlock(pool: RelayPool, block: Block): Observable<NostrEvent> {
     for (const mark of this.#marks) mark.count = 0;
-    return merge(...askedTogether(this.#marks).map((marks) => this.#loadOn(pool, marks, block)));
+    return concat(
+      merge(...askedTogether(this.#marks).map((marks) => this.#loadOn(pool, marks, block))),
+      defer(() => merge(...[...this.#crowds].map((crowd) => this.#loadCrowd(pool, crowd)))),
+    );
   }
 
   #loadOn(pool: RelayPool, asked: readonly Mark[], block: Block): Observable<NostrEvent> {
@@ -119,24 +126,39 @@ class RelayHistory {
       }),
       filter((message) => message !== "EOSE"),
     );
-    const restOfCrowds = defer(() => {
-      const crowds = hasAnswered ? marks.flatMap((mark) => crowdOf(mark, received) ?? []) : [];
-      return concat(...crowds.map((crowd) => readRestOfCrowd(pool, this.url, crowd)));
-    });
     const next = defer(() => {
       if (!hasAnswered) return EMPTY;
-      for (const mark of marks) turnPage(mark, received, after);
+      for (const mark of marks) {
+        const crowd = crowdOf(mark, received);
+        if (crowd) this.#crowds.add(crowd);
+        turnPage(mark, received, after);
+      }
       return this.#loadOn(pool, marks, block);
     });
-    return concat(page, restOfCrowds, next);
+    return concat(page, next);
+  }
+
+  /** Where the block ends before it does, the next one goes on with it. */
+  #loadCrowd(pool: RelayPool, crowd: CrowdedSecond): Observable<NostrEvent> {
+    return readRestOfCrowd(pool, this.url, crowd).pipe(
+      tap({ next: (event) => crowd.known.push(event), complete: () => this.#crowds.delete(crowd) }),
+    );
   }
 }
 
-/** The second in which a relay gives no more, though it may hold more. */
-function crowdOf({ filter: wanted, until, seen }: Mark, page: readonly NostrEvent[]): Crowd | undefined {
+/** A second in which a relay gives no more, though it may hold more. */
+interface CrowdedSecond extends Crowd {
+  readonly time: number;
+  readonly known: NostrEvent[];
+}
+
+function crowdOf(
+  { filter: wanted, until, seen }: Mark,
+  page: readonly NostrEvent[],
+): CrowdedSecond | undefined {
   const known = page.filter((event) => matchFilter(wanted, event));
   if (known.length < SMALLEST_PAGE || known.some(({ id }) => !seen.has(id))) return undefined;
-  return { filter: { ...wanted, since: until, until }, known };
+  return { time: until, filter: { ...wanted, since: until, until }, known };
 }
 
 function turnPage(mark: Mark, page: readonly NostrEvent[], after: number): void {
@@ -272,7 +294,7 @@ export function createNotificationHistoryLoader(
     isCutShort = !isWhole;
     historyHasMore$.next(!isWhole || relays.some(({ hasMore }) => hasMore));
     if (isWhole) checkArchive();
-    const isUnreadLeft = isWhole && !isOpen && relays.some((history) => history.hasMoreSince(readBefore()));
+    const isUnreadLeft = !isOpen && relays.some((history) => history.hasMoreSince(readBefore()));
     historyLoading$.next(false);
     catchUp();
     if (isUnreadLeft && blockSize && !historyLoading$.value && ++unreadBlocks < MOST_UNREAD_BLOCKS)
