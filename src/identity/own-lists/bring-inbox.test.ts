@@ -1,9 +1,19 @@
 import "fake-indexeddb/auto";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { extraRelaysSetting } from "@/device/settings";
 import { startRelay } from "@/nostr/test-relays";
 import { person } from "../../../world/people";
 import { bringInbox } from "./bring-inbox";
+
+const onDevice = vi.hoisted(() => {
+  const texts = new Map<string, string>();
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => texts.get(key) ?? null,
+    setItem: (key: string, text: string) => texts.set(key, text),
+    removeItem: (key: string) => texts.delete(key),
+  });
+  return texts;
+});
 
 test("what others sent to a relay that somebody leaves is brought to the new one, unless it is known there", async () => {
   const [ada, ben] = [person("ada"), person("ben")];
@@ -23,4 +33,24 @@ test("what others sent to a relay that somebody leaves is brought to the new one
   const sent = () => joined.relay.frames.filter(({ text }) => text.startsWith('["EVENT",{')).length;
   await expect.poll(() => joined.relay.stored.query([{ ids: [wanted.id] }]).length).toBe(1);
   expect(sent()).toBe(1);
+});
+
+test("the next page brings what is left when somebody leaves a relay and closes the page at once", async () => {
+  const [grace, hiro] = [person("grace"), person("hiro")];
+  const status = hiro.sign({ kind: 1632, tags: [["p", grace.pubkey]] });
+  const [left, joined] = [await startRelay(status), await startRelay()];
+  left.relay.conduct.endOfStoredAfter = "never";
+  extraRelaysSetting.next([]);
+  void bringInbox(grace.pubkey, [left.url], [joined.url]);
+  const isAsked = () => left.relay.frames.some(({ text }) => text.startsWith('["REQ"'));
+  await expect.poll(isAsked).toBe(true);
+  const kept = new Map(onDevice);
+
+  left.relay.conduct.endOfStoredAfter = 0;
+  vi.resetModules();
+  for (const [key, text] of kept) onDevice.set(key, text);
+  const next = await import("./bring-inbox");
+  await next.bringRestOfInbox(grace.pubkey);
+  await expect.poll(() => joined.relay.stored.query([{ ids: [status.id] }]).length).toBe(1);
+  expect([...onDevice.keys()].join()).not.toContain("moves");
 });

@@ -11,6 +11,7 @@ import {
   tap,
 } from "rxjs";
 import type { RepoCoordinate } from "@/events/coordinates";
+import { bringRestOfInbox } from "@/identity/own-lists/bring-inbox";
 import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { loadCachedEvents } from "@/nostr/subscriptions/read-from-relays";
@@ -155,6 +156,7 @@ function startSession(pubkey: string): NotificationSession {
   running.add(loadWhatLongListsName(session).subscribe());
   running.add(loadCachedEvents(notificationHistoryFilters(pubkey), eventStore).subscribe());
   historyLoader.loadUnread(HISTORY_PAGE_LIMIT);
+  void bringRestOfInbox(pubkey);
   return session;
 }
 
