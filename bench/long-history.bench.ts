@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import type { Page } from "playwright-core";
 import { BrowserSlot } from "../e2e/browser-slot";
 import { settled } from "../e2e/settled";
+import { countedText } from "../src/lib/number-text";
 import type { Figure } from "./figure";
 import { addLongHistory, branchCount, tagCount } from "./long-history";
 import { longestHold } from "./page-hold";
@@ -94,7 +95,9 @@ async function measureComparison(slot: BrowserSlot, { path, git }: Repository): 
   const [base, head] = ["v13.0", "main"];
   const ahead = await git("rev-list", "--count", `${base}..${head}`);
   await page.goto(`${path}/compare/${base}...${head}`);
-  await page.getByText(`${head} is ${ahead} commits ahead of ${base}.`).waitFor({ timeout: 60_000 });
+  await page
+    .getByText(`${head} is ${countedText(Number(ahead), "commit")} ahead of ${base}.`)
+    .waitFor({ timeout: 60_000 });
   const { gitBytes } = traffic();
   return upTo(1_500, "kB", `comparing two commits that are ${ahead} apart downloads`, kilobytes(gitBytes));
 }
