@@ -127,7 +127,11 @@ export function maySomebodyGoneHaveSignedSince(repo: SignersOf, latest: NostrEve
     .flatMap((author) => author.records)
     .filter(({ role, subject }) => isMaintainerRole(role) && !repo.confirmedMaintainers.includes(subject));
   return [...groupBy(records, ({ subject }) => subject)].some(([subject, about]) => {
-    const ends = about.filter(({ isOpenEnded }) => !isOpenEnded).map(({ boundaries }) => boundaries.at(-1));
+    // Whoever begins to lead ends one record, and goes on in another.
+    const ended = [...groupBy(about, ({ author }) => author).values()].filter(
+      (byOne) => !byOne.some(({ isOpenEnded }) => isOpenEnded),
+    );
+    const ends = ended.flat().map(({ boundaries }) => boundaries.at(-1));
     // Who has a copy, and whose role nobody ended, goes on alone; since when, nobody says.
     return ends.length === 0
       ? answered.has(subject)
