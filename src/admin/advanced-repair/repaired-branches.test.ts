@@ -78,7 +78,8 @@ test("whoever carries a repository on alone keeps the branches of their own besi
 });
 
 test("whoever follows a lead that has no role records yet reads what their git server would drop", async () => {
-  served.refs = { "refs/heads/mine": "2".repeat(40) };
+  const tag = "7".repeat(40); // servers that are pushed to don't tell what it stands for
+  served.refs = { "refs/heads/mine": "2".repeat(40), "refs/tags/v1": tag };
   states.all = [
     sampleEvent({
       kind: 30618,
@@ -86,6 +87,8 @@ test("whoever follows a lead that has no role records yet reads what their git s
       tags: [
         ["d", "docs"],
         ["refs/heads/main", MAIN],
+        ["refs/tags/v1", tag],
+        ["refs/tags/v1^{}", MAIN],
       ],
     }),
   ];

@@ -14,6 +14,7 @@ import {
 import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
 import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import { findLeftBehind, readOwnRefs, withServers } from "@/git/push/refs-on-servers";
+import { objectIdOf } from "@/git/wire/ref-advertisement";
 import { newestEventOf } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
@@ -152,7 +153,7 @@ export async function readRepairedBranches(
       const isLeading = event.pubkey === team.after.selectedMaintainer;
       const state = states.find((each) => each.pubkey === event.pubkey);
       const refs = await readOwnRefs(event, state, openServers);
-      const differing = refs.filter(({ name, commitId }) => standing.get(name)?.commitId !== commitId);
+      const differing = refs.filter((ref) => objectIdOf(standing.get(ref.name)) !== objectIdOf(ref));
       const isKept = (ref: PlacedRef) =>
         isLeading &&
         !standing.has(ref.name) &&

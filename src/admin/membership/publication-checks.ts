@@ -10,6 +10,7 @@ import type { PlacedRef, RepositoryState } from "@/events/repository/state-event
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
 import { findLeftBehind, readOwnRefs } from "@/git/push/refs-on-servers";
+import { objectIdOf } from "@/git/wire/ref-advertisement";
 import { shortRefName } from "@/lib/ref-name";
 import { unique, without } from "@/lib/sets";
 import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
@@ -72,8 +73,8 @@ export async function refuseToDropOwnBranches(
   { own, signed, standing, cloneUrls }: Joining,
   openServers: OpenServers,
 ): Promise<void> {
-  const isForeign = ({ name, commitId }: PlacedRef) =>
-    !standing.refs.some((ref) => ref.name === name && ref.commitId === commitId);
+  const isForeign = (own: PlacedRef) =>
+    !standing.refs.some((ref) => ref.name === own.name && objectIdOf(ref) === objectIdOf(own));
   const foreign = (await readOwnRefs(own, signed, openServers)).filter(isForeign);
   const going = getRepoCloneUrls(own);
   const lost = await findLeftBehind(foreign, going, without(cloneUrls, going), openServers);

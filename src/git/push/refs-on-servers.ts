@@ -5,6 +5,7 @@ import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
 import { isGraspCloneUrl } from "@/lib/grasp-clone-url";
 import { unique } from "@/lib/sets";
 import type { GitServerPool } from "../pool/git-server-pool";
+import { objectIdOf } from "../wire/ref-advertisement";
 import { readRefsNow } from "./push-ref-update";
 import type { OpenServers } from "./read-refs-to-keep";
 
@@ -35,7 +36,7 @@ export async function readOwnRefs(
   );
   const hasAllTold = served?.every((refs) => refs !== undefined);
   const refs = [...(state && !hasAllTold ? getStateRefs(state) : []), ...told];
-  return [...new Map(refs.map((ref) => [`${ref.name} ${ref.commitId}`, ref])).values()];
+  return [...new Map(refs.map((ref) => [`${ref.name} ${objectIdOf(ref)}`, ref])).values()];
 }
 
 /** The branches and tags that only those git servers have which are to go, and none of those that stay. */
