@@ -3,18 +3,27 @@ import { eventStore } from "@/nostr/event-store";
 import { person } from "../../../world/people";
 import { deleteEventsAction } from "./react-and-delete-actions";
 
-it("takes back a title where it was sent: to the author of the issue as well", async () => {
-  const [ada, grace] = [person("ada"), person("grace")];
-  const issue = grace.sign({ kind: 1621 });
+const [ada, grace, hiro] = [person("ada"), person("grace"), person("hiro")];
+const issue = grace.sign({ kind: 1621 });
+const discussed = ada.sign({ kind: 1621 });
+
+it.each([
+  [
+    "a title where it was sent: to the issue's author",
+    ada.sign({ kind: 1985, tags: [["e", issue.id]] }),
+    grace,
+  ],
+  ["an issue from whoever has commented on it", discussed, hiro],
+])("takes back %s", async (_, event, told) => {
   eventStore.add(issue);
-  const title = ada.sign({ kind: 1985, tags: [["e", issue.id]] });
+  eventStore.add(hiro.sign({ kind: 1111, tags: [["E", discussed.id]] }));
   let groups: readonly string[] | undefined;
-  await deleteEventsAction([title])({
+  await deleteEventsAction([event])({
     self: ada.pubkey,
     sign: async (template: { kind: number }) => ada.sign(template),
     publish: async (_, sentTo) => {
       groups = sentTo;
     },
   });
-  expect(groups).toEqual([`outbox:${ada.pubkey}`, `inbox:${grace.pubkey}`]);
+  expect(groups).toEqual([`outbox:${ada.pubkey}`, `inbox:${told.pubkey}`]);
 });

@@ -6,6 +6,7 @@ import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { itemsOf } from "@/events/items/item-events";
 import { tagValue, tagValues } from "@/events/tag-values";
 import type { Action } from "@/identity/accounts/action-runner";
+import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { buildPublishGroups, publicationGroups } from "@/nostr/outbox/publish-groups";
 import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
@@ -22,6 +23,16 @@ export function reactAction(
     );
 }
 
+/** Anybody can speak under many names, and each has relays that have to be looked up. */
+const MOST_SPEAKERS = 50;
+
+/** Who answered there goes on being told of what others say, unless they learn that it is gone. */
+function whoSpokeOf(events: readonly NostrEvent[]): string[] {
+  const ids = events.map(({ id }) => id);
+  const said = eventStore.getByFilters([{ "#e": ids }, { "#E": ids }]);
+  return unique(said.map(({ pubkey }) => pubkey)).slice(0, MOST_SPEAKERS);
+}
+
 /** Asks everybody to forget events of one's own. */
 export function deleteEventsAction(
   events: readonly NostrEvent[],
@@ -35,6 +46,7 @@ export function deleteEventsAction(
       ...tagValues(event, "P"),
       ...itemsOf(event).map((id) => eventStore.getEvent(id)?.pubkey), // titles and labels went there without naming them
     ]);
+    concerned.push(...whoSpokeOf(events));
     const request = await sign(await DeletionRequestFactory.forEvents(events, reason));
     await publish(request, buildPublishGroups(self, repoCoords, concerned));
   };
