@@ -17,6 +17,7 @@ import {
 import { without } from "@/lib/sets";
 import { withoutPrivateFilters } from "../private-filter-guard";
 import { type Crowd, SMALLEST_PAGE } from "./older-pages";
+import { PATIENCE_MS } from "./relay-progress";
 import { resilientSingleRelayRequest } from "./relay-query";
 
 // Relays give some hundred events at a time, of one second the same ones again and again. Many can compare ids (NIP-77),
@@ -32,15 +33,11 @@ const MOST_OF_CROWD = 5000;
 export function readRestOfCrowd(pool: RelayPool, url: string, crowd: Crowd): Observable<NostrEvent> {
   const known = new Set(crowd.known.map(({ id }) => id));
   return from(withoutPrivateFilters(url, [crowd.filter])).pipe(
-    concatMap((asked) =>
-      heldIds(pool, url, asked).pipe(
-        timeout(COMPARISON_WAIT_MS),
-        catchError(() => EMPTY),
-      ),
-    ),
+    concatMap((asked) => heldIds(pool, url, asked).pipe(timeout(COMPARISON_WAIT_MS))),
     map((ids) => ids.slice(0, MOST_OF_CROWD).filter((id) => !known.has(id))),
     concatMap((ids) => readInTurn(pool, url, ids)),
     filter((event) => matchFilter(crowd.filter, event)),
+    catchError(() => EMPTY), // what is older waits for it
   );
 }
 
@@ -72,6 +69,7 @@ function readInTurn(pool: RelayPool, url: string, ids: readonly string[]): Obser
   if (asked.length === 0) return EMPTY;
   const given: string[] = [];
   const page = resilientSingleRelayRequest(pool, url, [{ ids: asked }]).pipe(
+    timeout(PATIENCE_MS),
     filter((message) => message !== "EOSE"),
     tap(({ id }) => given.push(id)),
   );
