@@ -29,7 +29,7 @@ const HISTORY_DEPTH = 200;
 export const MOST_COMMITS_APART = 5_000;
 const MOST_COMMITS_BY_TIME = 2_000;
 
-type HistoryReader = Pick<GitServerPool, "getCommitHistory" | "isWholeHistory">;
+export type HistoryReader = Pick<GitServerPool, "getCommitHistory" | "isWholeHistory">;
 
 /** A commit, and the way to what led to it: at least `depth` commits, the newest first, or all there are. */
 export interface ComparedCommit {

@@ -66,6 +66,34 @@ test("a history ends where all servers end it, not where one of them does", asyn
   expect(await readFrom(shallow, second.replace("a.git", "whole.git"))).toEqual({ count: 3, isWhole: true });
 });
 
+test("the histories of a list of branches come in one request", async () => {
+  const commit = (branch: string, i: number, from = "") =>
+    `commit refs/heads/${branch}\ncommitter Ada <a@b> ${1_700_000_000 + i} +0000\ndata 1\nx\n${from}\n`;
+  const names = Array.from({ length: 40 }, (_, i) => `topic-${i}`);
+  const commits = [
+    ...names.slice(0, 20).map((_, i) => commit("main", i)),
+    ...names.map((name, i) => commit(name, 20 + i, "from refs/heads/main\n")),
+  ];
+  const repository = await new GitHost(folder).repository("topics.git");
+  await git(repository, ["fast-import", "--quiet"], { input: commits.join("") });
+  const refs = await git(repository, ["for-each-ref", "--format=%(objectname)", "refs/heads/topic-*"]);
+  const tips = refs.split("\n");
+
+  const send = fetch;
+  let packs = 0;
+  vi.stubGlobal("fetch", (url: string, init?: RequestInit) => {
+    if (init?.method === "POST") packs++;
+    return send(url, init);
+  });
+  const pool = new GitServerPool({ cloneUrls: [first.replace("a.git", "topics.git")] });
+  expect(await pool.findTips(tips)).toEqual(new Set(tips));
+  const histories = await Promise.all(tips.map((id) => pool.getCommitHistory(id, 15)));
+  expect(histories.every((history) => history?.length === 15)).toBe(true);
+  expect(packs).toBe(1);
+  expect(await pool.findTips([...tips, "d".repeat(40)])).toEqual(new Set(tips));
+  pool.dispose();
+});
+
 test("a server that leaves out directories is passed over, and nothing of its tree is kept", async () => {
   const send = fetch;
   vi.stubGlobal("fetch", (url: string, init?: RequestInit) => {

@@ -9,7 +9,7 @@ import { isFullCommitId } from "../objects/commit-ids";
 import type { GitCommit } from "../objects/commit-objects";
 import { type FullTree, findTreeEntryByPath, type GitTree, SUBMODULE_MODE } from "../objects/tree-objects";
 import { readBlobs } from "../wire/blob-reads";
-import { isWholeHistory } from "../wire/commit-history-walk";
+import { HISTORY_BATCH_SIZE, isWholeHistory } from "../wire/commit-history-walk";
 import { readCommitHistory, readCommits, readCommitsBeyond } from "../wire/commit-reads";
 import { classifyGitError, classifyObjectFetchFailure, failureMessage } from "../wire/git-errors";
 import { PATIENCE_MS } from "../wire/http-answer";
@@ -415,6 +415,24 @@ export class PoolReads {
         return commit ? [[id, commit]] : [];
       }),
     );
+  }
+
+  /**
+   * Those of the tips that are to be had. The newest commits of their histories come together, in one request: they are
+   * at hand for whoever asks next.
+   */
+  async findTips(tips: readonly string[], signal?: AbortSignal): Promise<ReadonlySet<string>> {
+    const { commits, histories } = this.cache;
+    const ids = unique(tips).filter(isFullCommitId);
+    const look = async (id: string) =>
+      (await histories.get(historyKey(id, HISTORY_BATCH_SIZE))) === undefined ? id : [];
+    const missing = (await Promise.all(ids.map(look))).flat();
+    await this.collect(
+      missing,
+      (server, some, readSignal) => readCommits(server, some, readSignal, HISTORY_BATCH_SIZE),
+      signal,
+    );
+    return new Set(ids.filter((id) => !missing.includes(id) || commits.peek(id)));
   }
 
   /**

@@ -21,6 +21,7 @@ export function samplePool(...lines: readonly string[]) {
   const isMissing = (id: string) => !commits.has(id);
   return {
     getSingleCommit: async (id: string) => commits.get(id),
+    findTips: async (tips: readonly string[]) => new Set(tips.filter((id) => commits.has(id))),
     isWholeHistory: (history: readonly GitCommit[], maximum: number) =>
       isWholeHistory(history, maximum, isMissing),
     getCommitHistory: async (tip: string, maximum: number) => {

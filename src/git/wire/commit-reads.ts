@@ -38,15 +38,16 @@ function readCommitsFrom(
   return access.commitRequests.join([url, depth, ...tips].join(" "), read, { signal, onSlow });
 }
 
-/** Those of the commits that the server has, in as few requests as possible. */
+/** Those of the commits that the server has, and what led to them, in as few requests as possible. */
 export async function readCommits(
   server: GitServer,
   ids: readonly string[],
   signal: AbortSignal,
+  depth = 1,
 ): Promise<Map<string, GitCommit>> {
   const commits = await findAmong(
     ids,
-    (some) => readCommitsFrom(server, some, 1, signal),
+    (some) => readCommitsFrom(server, some, depth, signal),
     () => server.access.listRefTargets(server.url),
   );
   return new Map(commits.map((commit) => [commit.hash, commit]));

@@ -4,7 +4,6 @@ import { CiMark, CiMarksProvider } from "@/ci/runs/ci-marks";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { PatchPrSummary } from "@/events/threads/current-item-state";
 import { getStackChildren, getStackPosition, type PrStackMap } from "@/events/threads/pull-request-stacks";
-import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { StatusIcon } from "@/repo/items/item-status";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { useRepoContext } from "@/repo/repo-context";
@@ -36,7 +35,10 @@ export function PrsPage() {
     (pr: PatchPrSummary) => <PrListRow key={pr.id} pr={pr} repo={repo} basePath={basePath} stacks={stacks} />,
     [repo, basePath, stacks],
   );
-  const prIds = useMemo(() => (knownItems(prs) ?? []).map(({ id }) => id), [prs]);
+  const prIds = useMemo(
+    () => (shown ? [...shown.accepted, ...shown.unconfirmed].map(({ id }) => id) : []),
+    [shown],
+  );
   return (
     <div className="mx-auto max-w-[1280px] space-y-3 px-4 py-4">
       <PageHead

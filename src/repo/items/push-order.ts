@@ -3,8 +3,7 @@ import { PR_UPDATE_KIND } from "@/events/event-kinds";
 import { codeOfVersion } from "@/events/items/pull-request-versions";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp } from "@/git/objects/commit-text";
-import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { comparedCommit, compareHistories } from "@/git/pool/history-queries";
+import { comparedCommit, compareHistories, type HistoryReader } from "@/git/pool/history-queries";
 import {
   compareEventsByTime,
   isDatedAhead,
@@ -71,7 +70,7 @@ export interface PushOrder {
  * is dated after its own push tells of two clocks.
  */
 export async function findPushOrder(
-  pool: Pick<GitServerPool, "getCommitHistory" | "isWholeHistory">,
+  pool: HistoryReader,
   { newest, earlier }: PushesInDoubt,
   cloneUrls: readonly string[],
   signal: AbortSignal,

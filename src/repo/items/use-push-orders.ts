@@ -1,4 +1,6 @@
 import { useMemo } from "react";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import type { HistoryReader } from "@/git/pool/history-queries";
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { hasGitServers } from "@/git/pool/use-repository-git-pool";
 import { unique } from "@/lib/sets";
@@ -14,9 +16,10 @@ export function usePushOrders(
   const ids = Array.from(doubts.values()).flatMap(({ newest, earlier }) => [newest, ...earlier]);
   const { state } = useGitReadState(git.pool, ids.map(({ id }) => id).join() || undefined, {
     read: async (pool, signal) => {
+      const reader = doubts.size > 1 ? await readTogether(pool, doubts, signal) : pool;
       const orders = Array.from(
         doubts,
-        async ([id, doubt]) => [id, await findPushOrder(pool, doubt, cloneUrls, signal)] as const,
+        async ([id, doubt]) => [id, await findPushOrder(reader, doubt, cloneUrls, signal)] as const,
       );
       return new Map(await Promise.all(orders));
     },
@@ -28,6 +31,24 @@ export function usePushOrders(
   if (state.status === "read") return state.value;
   if (state.status === "reading" && hasGitServers(git)) return undefined;
   return unread;
+}
+
+/** For a whole list: one request brings the commits of all, and nobody asks again for those that no server has. */
+async function readTogether(
+  pool: GitServerPool,
+  doubts: ReadonlyMap<string, PushesInDoubt>,
+  signal: AbortSignal,
+): Promise<HistoryReader> {
+  const pushes = Array.from(doubts.values()).flatMap(({ newest, earlier }) => [newest, ...earlier]);
+  const found = await pool.findTips(
+    pushes.map(({ tip }) => tip),
+    signal,
+  );
+  return {
+    isWholeHistory: (commits, maximum) => pool.isWholeHistory(commits, maximum),
+    getCommitHistory: async (tip, ...others) =>
+      found.has(tip) ? pool.getCommitHistory(tip, ...others) : undefined,
+  };
 }
 
 function unreadOrder({ newest, earlier }: PushesInDoubt): PushOrder {
