@@ -11,9 +11,9 @@ it.each([
   [
     "a title where it was sent: to the issue's author",
     ada.sign({ kind: 1985, tags: [["e", issue.id]] }),
-    grace,
+    `inbox:${grace.pubkey}`,
   ],
-  ["an issue from whoever has commented on it", discussed, hiro],
+  ["an issue from whoever has commented on it", discussed, `best-effort:inbox:${hiro.pubkey}`],
 ])("takes back %s", async (_, event, told) => {
   eventStore.add(issue);
   eventStore.add(hiro.sign({ kind: 1111, tags: [["E", discussed.id]] }));
@@ -25,5 +25,5 @@ it.each([
       groups = sentTo;
     },
   });
-  expect(groups).toEqual([`outbox:${ada.pubkey}`, `inbox:${told.pubkey}`]);
+  expect(groups).toEqual([`outbox:${ada.pubkey}`, told]);
 });

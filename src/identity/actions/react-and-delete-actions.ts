@@ -6,7 +6,7 @@ import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { itemsOf } from "@/events/items/item-events";
 import { tagValue, tagValues } from "@/events/tag-values";
 import type { Action } from "@/identity/accounts/action-runner";
-import { unique } from "@/lib/sets";
+import { unique, without } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { buildPublishGroups, publicationGroups } from "@/nostr/outbox/publish-groups";
 import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
@@ -46,9 +46,12 @@ export function deleteEventsAction(
       ...tagValues(event, "P"),
       ...itemsOf(event).map((id) => eventStore.getEvent(id)?.pubkey), // titles and labels went there without naming them
     ]);
-    concerned.push(...whoSpokeOf(events));
+    const others = without(whoSpokeOf(events), [self, ...concerned]);
     const request = await sign(await DeletionRequestFactory.forEvents(events, reason));
-    await publish(request, buildPublishGroups(self, repoCoords, concerned));
+    await publish(request, [
+      ...buildPublishGroups(self, repoCoords, concerned),
+      ...others.map((pubkey) => `best-effort:inbox:${pubkey}` as const), // anybody may name relays that are gone
+    ]);
   };
 }
 
