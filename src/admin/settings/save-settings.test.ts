@@ -33,6 +33,10 @@ vi.mock("@/identity/accounts/action-runner", () => ({
   },
 }));
 
+vi.mock("@/git/push/push-ref-update", () => ({
+  readRefsNow: async () => [new Map([["refs/heads/main", { commitId: "1".repeat(40) }]])],
+}));
+
 const people = [ada.pubkey, ben.pubkey];
 const announcementBy = (author: typeof ada, created_at: number, ...tags: string[][]) =>
   author.sign({
@@ -94,13 +98,14 @@ test("a save counts though a colleague's clock runs ahead, and takes back no nam
 });
 
 const [oldServer, newServer, colleagues] = ["old", "new", "ben"].map(
-  (name) => `https://${name}.example/lake.git`,
+  (name) => `https://${name}.example/${ada.npub}/lake.git`,
 );
 test.each([
-  ["refused while only a colleague's has the code beside the old one", [oldServer, colleagues], false],
-  ["made once the new one has the code", [oldServer, newServer], true],
-  ["made where the old one has lost the code", [colleagues], true],
-])("a move to another git server is %s", async (_, having, isMade) => {
+  ["refused while only the old one has branches, whose signer is gone", [oldServer], false, false],
+  ["refused while only a colleague's has the code beside the old one", [oldServer, colleagues], true, false],
+  ["made once the new one has the code", [oldServer, newServer], true, true],
+  ["made where the old one has lost the code", [colleagues], true, true],
+])("a move to another git server is %s", async (_, having, isSigned, isMade) => {
   const announce = (author: typeof ada, clone = "") =>
     author.sign({
       kind: REPO_ANNOUNCEMENT_KIND,
@@ -116,8 +121,8 @@ test.each([
     ["d", "lake"],
     ["refs/heads/main", "1".repeat(40)],
   ];
-  for (const event of [own, ada.sign({ kind: REPO_STATE_KIND, created_at: 1000, tags: state })])
-    eventStore.add(event);
+  eventStore.add(own);
+  if (isSigned) eventStore.add(ada.sign({ kind: REPO_STATE_KIND, created_at: 1000, tags: state }));
   const repo = resolveRepositoryView([own, announce(ben, colleagues)], ada.pubkey, "lake");
   if (!repo) throw new Error("no repository");
   const openServers = async (cloneUrls: readonly string[]) => ({

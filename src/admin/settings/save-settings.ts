@@ -16,7 +16,7 @@ import { MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
 import { getStateRefs, RepositoryState, RepositoryStateFactory } from "@/events/repository/state-event";
 import { listedTagValues } from "@/events/tag-values";
 import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
-import { findLeftBehind } from "@/git/push/refs-on-servers";
+import { findLeftBehind, readOwnRefs } from "@/git/push/refs-on-servers";
 import { type Action, actionRunner } from "@/identity/accounts/action-runner";
 import { messageOf } from "@/lib/error-message";
 import { replacementTime } from "@/lib/newest-first";
@@ -140,9 +140,12 @@ async function refuseEmptyServers(
   cloneUrls: readonly string[],
   openServers: OpenServers,
 ): Promise<void> {
-  if (!state || !announcement || cloneUrls.length === 0) return;
+  if (!announcement || cloneUrls.length === 0) return;
   const going = without(getRepoCloneUrls(announcement), cloneUrls);
-  const [missing] = await findLeftBehind(getStateRefs(state), going, cloneUrls, openServers);
+  if (going.length === 0) return;
+  // Where whoever had signed the branches is gone, they are only on the servers.
+  const refs = state ? getStateRefs(state) : await readOwnRefs(announcement, undefined, openServers);
+  const [missing] = await findLeftBehind(refs, going, cloneUrls, openServers);
   if (missing)
     refuseMembershipMutation(
       "unavailable_git_object",
