@@ -81,11 +81,11 @@ export async function changeMembership(
   const restored = options.restoresBranches ? plan.fallBack?.older : undefined;
   const standing = restored ? new RepositoryState(restored) : page.repoState;
   await probeStateCommitsAvailable(standing, plan.after.cloneUrls, openServers);
-  const own = known.announcements.find(({ pubkey }) => pubkey === account.pubkey);
-  if (intent.type === "accept" && own && standing) {
-    const signed = known.states.find(({ pubkey }) => pubkey === account.pubkey);
-    await refuseToDropOwnBranches({ own, signed, standing, cloneUrls: known.view.cloneUrls }, openServers);
-  }
+  if (standing)
+    await refuseToDropOwnBranches(
+      { ...known, after: plan.after, standing, actor: account.pubkey },
+      openServers,
+    );
   const delivery = deliveryRelays(known, plan, isPrivate);
 
   if (restored) {

@@ -1,6 +1,6 @@
 import { npubEncode } from "nostr-tools/nip19";
 import { expect, test, vi } from "vitest";
-import { announcement, B } from "@/events/authority/test-announcements";
+import { A, announcement, B, repositoryOf } from "@/events/authority/test-announcements";
 import { RepositoryState } from "@/events/repository/state-event";
 import { sampleEvent } from "@/events/sample-event";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
@@ -16,9 +16,12 @@ vi.mock("@/git/push/push-ref-update", () => ({
   ],
 }));
 
-test("who accepts an invitation is stopped while their git server has a branch that is nowhere else", async () => {
+test.each([
+  ["accepts an invitation", B, /^Your git server has .* would drop them: mine\./],
+  ["is back as soon as the lead invites them", A, /^The git server of b+ has .* would drop them: mine\./],
+])("nobody %s while their git server has a branch that is nowhere else", async (_, actor, reason) => {
   const ofOwn = `https://b.example/${npubEncode(B)}/docs.git`;
-  const ofLead = "https://a.example/docs.git";
+  const ofLead = "clone https://a.example/docs.git";
   const state = sampleEvent({
     kind: 30618,
     tags: [
@@ -26,20 +29,23 @@ test("who accepts an invitation is stopped while their git server has a branch t
       ["refs/heads/main", MAIN],
     ],
   });
-  const accept = (proposed: string[]) => {
+  const own = announcement(B, `M A | m B | clone ${ofOwn}`);
+  const join = (proposed: string[]) => {
     const openServers = async ([url]: readonly string[]) => ({
       probeCommitsOnNetwork: async (ids: readonly string[]) =>
         new Set(url === ofOwn ? ids : ids.filter((id) => proposed.includes(id))),
       dispose: () => {},
     });
-    const joining = {
-      own: announcement(B, `clone ${ofOwn}`),
-      signed: undefined,
+    const change = {
+      actor,
+      view: repositoryOf(A, announcement(A, `M A | ${ofLead}`), own),
+      after: repositoryOf(A, announcement(A, `M A | m B | ${ofLead}`), own),
+      announcements: [own],
+      states: [],
       standing: new RepositoryState(state),
-      cloneUrls: [ofLead, ofOwn],
     };
-    return refuseToDropOwnBranches(joining, openServers as unknown as OpenServers);
+    return refuseToDropOwnBranches(change, openServers as unknown as OpenServers);
   };
-  await expect(accept([MAIN])).rejects.toThrow(/would drop them: mine\./);
-  await accept([MAIN, MINE]);
+  await expect(join([MAIN])).rejects.toThrow(reason);
+  await join([MAIN, MINE]);
 });

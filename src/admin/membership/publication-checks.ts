@@ -5,6 +5,7 @@ import {
   RepositoryMembershipMutationRefusal,
   refuseMembershipMutation,
 } from "@/events/authority/membership-refusal";
+import type { RepositoryView } from "@/events/authority/repository-view";
 import { getRepoCloneUrls } from "@/events/repository/announcement";
 import type { PlacedRef, RepositoryState } from "@/events/repository/state-event";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
@@ -14,6 +15,7 @@ import { objectIdOf } from "@/git/wire/ref-advertisement";
 import { shortRefName } from "@/lib/ref-name";
 import { unique, without } from "@/lib/sets";
 import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
+import type { MembershipSituation } from "./membership-replacement";
 import { queryRelaysUntilDeadline } from "./relay-view";
 
 const COMMIT_PROBE_LIMIT_MS = 15_000;
@@ -59,31 +61,38 @@ export async function probeStateCommitsAvailable(
     );
 }
 
-interface Joining {
-  /** The announcement that the person has already, and the branches that they signed. */
-  readonly own: NostrEvent;
-  readonly signed: NostrEvent | undefined;
-  /** Those of the repository, and where it has them. */
+interface Change extends Pick<MembershipSituation, "view" | "announcements" | "states"> {
+  readonly actor: string;
+  readonly after: RepositoryView;
+  /** The branches of the repository. */
   readonly standing: RepositoryState;
-  readonly cloneUrls: readonly string[];
 }
 
-/** The git servers of who joins follow the repository from then on, and drop what it doesn't have. */
+/**
+ * The git servers of who joins follow the repository from then on, and drop what it doesn't have. Somebody whose own
+ * announcement still names the lead joins as soon as they are invited.
+ */
 export async function refuseToDropOwnBranches(
-  { own, signed, standing, cloneUrls }: Joining,
+  { view, announcements, states, actor, after, standing }: Change,
   openServers: OpenServers,
 ): Promise<void> {
   const isForeign = (own: PlacedRef) =>
     !standing.refs.some((ref) => ref.name === own.name && objectIdOf(ref) === objectIdOf(own));
-  const foreign = (await readOwnRefs(own, signed, openServers)).filter(isForeign);
-  const going = getRepoCloneUrls(own);
-  const lost = await findLeftBehind(foreign, going, without(cloneUrls, going), openServers);
-  if (lost.length === 0) return;
-  const names = unique(lost.map(({ name }) => shortRefName(name))).join(", ");
-  refuseMembershipMutation(
-    "unsupported_existing_state",
-    `Your git server has branches or tags that are nowhere else, and would drop them: ${names}. Propose them here as a pull request first, or delete them there.`,
-  );
+  const joining = without(after.confirmedMaintainers, view.confirmedMaintainers);
+  for (const own of announcements.filter(({ pubkey }) => joining.includes(pubkey))) {
+    const signed = states.find(({ pubkey }) => pubkey === own.pubkey);
+    const foreign = (await readOwnRefs(own, signed, openServers)).filter(isForeign);
+    const going = getRepoCloneUrls(own);
+    const lost = await findLeftBehind(foreign, going, without(view.cloneUrls, going), openServers);
+    if (lost.length === 0) continue;
+    const names = unique(lost.map(({ name }) => shortRefName(name))).join(", ");
+    refuseMembershipMutation(
+      "unsupported_existing_state",
+      own.pubkey === actor
+        ? `Your git server has branches or tags that are nowhere else, and would drop them: ${names}. Propose them here as a pull request first, or delete them there.`
+        : `The git server of ${own.pubkey} has branches or tags that are nowhere else, and would drop them: ${names}. Ask them to propose these here as a pull request first, or to delete them there.`,
+    );
+  }
 }
 
 /** The event as one of the relays that take it gives it back: an acknowledgement alone proves little. */
