@@ -40,7 +40,7 @@ test.each([
     const own = announcement(B, `M A 10 | m B 10 | clone ${ofBen}`);
     const repo = repositoryOf(A, announcement(A, `M A 10 | m B 10 | clone ${ofAda}`), own);
     const openServers = (async (cloneUrls: readonly string[]) => ({
-      probeCommitsOnNetwork: async (ids: readonly string[]) =>
+      probeOnNetwork: async (ids: readonly string[]) =>
         new Set(cloneUrls.some((url) => having.includes(url)) ? ids : []),
       dispose: () => {},
     })) as unknown as OpenServers;
@@ -66,7 +66,7 @@ test("whoever carries a repository on alone keeps the branches of their own besi
   const own = announcement(B, `M A 10 | m B 10 | ${clone}`);
   const repo = repositoryOf(B, announcement(A, "M A 10 | m B 10 500"), own);
   const openServers = (async () => ({
-    probeCommitsOnNetwork: async () => new Set([MAIN]),
+    probeOnNetwork: async () => new Set([MAIN]),
     dispose: () => {},
   })) as unknown as OpenServers;
   const leading = announcement(B, `M A 10 900 | m B 10 900 | M B 900 | ${clone}`, 2000);
@@ -97,7 +97,7 @@ test("whoever follows a lead that has no role records yet reads what their git s
   copies.set(A, announcement(A, ""));
   const repo = repositoryOf(B, own);
   const openServers = (async () => ({
-    probeCommitsOnNetwork: async () => new Set(),
+    probeOnNetwork: async () => new Set(),
     dispose: () => {},
   })) as unknown as OpenServers;
   const following = announcement(B, `M A 900 | m B | ${clone}`, 2000);

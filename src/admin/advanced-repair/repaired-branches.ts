@@ -165,12 +165,12 @@ export async function readRepairedBranches(
       };
     }),
   );
-  const ids = unique(foreign.flatMap(({ refs }) => refs.map(({ commitId }) => commitId)));
+  const ids = unique(foreign.flatMap(({ refs }) => refs.map((ref) => objectIdOf(ref))));
   const found =
     ids.length === 0
       ? undefined
       : await withServers(openServers, team.before.cloneUrls, (pool, signal) =>
-          pool.probeCommitsOnNetwork(ids, signal),
+          pool.probeOnNetwork(ids, signal),
         );
   // The repository names the git servers of its people. Whoever parts from it pushes by themselves what their own lack.
   const going = before.includes(pubkey) ? without(team.before.cloneUrls, team.after.cloneUrls) : [];
@@ -180,7 +180,7 @@ export async function readRepairedBranches(
     elsewhere: [...(elsewhere ?? []), ...foreign.flatMap(({ kept }) => kept)],
     rival: newestEventOf(states.filter((state) => state !== latest && after.includes(state.pubkey))),
   };
-  const isOnlyThere = ({ commitId }: PlacedRef) => !found?.has(commitId.toLowerCase());
+  const isOnlyThere = (ref: PlacedRef) => !found?.has(objectIdOf(ref).toLowerCase());
   return {
     takeOver: isMoved && after.includes(pubkey) ? branches : undefined,
     isTurning: team.coming.includes(announcement),

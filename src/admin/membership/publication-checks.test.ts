@@ -32,7 +32,7 @@ test.each([
   const own = announcement(B, `M A | m B | clone ${ofOwn}`);
   const join = (proposed: string[]) => {
     const openServers = async ([url]: readonly string[]) => ({
-      probeCommitsOnNetwork: async (ids: readonly string[]) =>
+      probeOnNetwork: async (ids: readonly string[]) =>
         new Set(url === ofOwn ? ids : ids.filter((id) => proposed.includes(id))),
       dispose: () => {},
     });

@@ -40,7 +40,7 @@ export async function probeStateCommitsAvailable(
         "The repository would have branches, but no git server that holds them, so nothing was changed. Add a git server in the settings first.",
       );
     const ids = unique(state.refs.map(({ commitId }) => commitId));
-    const found = await pool.probeCommitsOnNetwork(ids, signal);
+    const found = await pool.probeOnNetwork(ids, signal);
     for (const id of ids) {
       // Some states name the tag itself.
       if (problem || found.has(id.toLowerCase()) || (await pool.getTaggedObject(id))) continue;

@@ -126,7 +126,7 @@ test.each([
   const repo = resolveRepositoryView([own, announce(ben, colleagues)], ada.pubkey, "lake");
   if (!repo) throw new Error("no repository");
   const openServers = async (cloneUrls: readonly string[]) => ({
-    probeCommitsOnNetwork: async (ids: readonly string[]) =>
+    probeOnNetwork: async (ids: readonly string[]) =>
       new Set(cloneUrls.some((url) => having.includes(url)) ? ids : []),
     getTaggedObject: async () => undefined,
     dispose: () => {},

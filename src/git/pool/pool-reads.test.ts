@@ -45,6 +45,22 @@ test("reading doesn't wait for a server's list of refs", async () => {
   pool.dispose();
 });
 
+test("tells which servers have a commit or an annotated tag now, though the device keeps it", async () => {
+  const host = new GitHost(folder);
+  await git(folder, ["clone", "-q", "--bare", "a.git", "tagged.git"]);
+  const tagged = await host.repository("tagged.git");
+  await git(tagged, ["-c", "user.name=Ada", "-c", "user.email=a@b", "tag", "-a", "-m", "First", "v1", tip]);
+  const tag = await git(tagged, ["rev-parse", "v1"]);
+  const foundAt = async (cloneUrl: string) => {
+    const pool = new GitServerPool({ cloneUrls: [cloneUrl] });
+    const found = await pool.probeOnNetwork([tag, tip]);
+    pool.dispose();
+    return [...found.keys()].sort();
+  };
+  expect(await foundAt(first.replace("a.git", "tagged.git"))).toEqual([tag, tip].sort());
+  expect(await foundAt(first)).toEqual([tip]);
+});
+
 test("a history ends where all servers end it, not where one of them does", async () => {
   const host = new GitHost(folder);
   const commits = [1, 2, 3].map(

@@ -396,7 +396,7 @@ export class PoolReads {
     const wasRead = await this.batch.join(id);
     const read = this.cache.commits.peek(id);
     if (read || (wasRead && !fallbackUrls?.length)) return read;
-    return (await this.probeCommitsOnNetwork([id], signal, fallbackUrls)).get(id);
+    return (await this.collect([id], readCommits, signal, fallbackUrls)).get(id);
   }
 
   /** Those of a list, in one request: its rows need each of them. Annotated tags are at hand from then on as well. */
@@ -453,15 +453,17 @@ export class PoolReads {
     });
   }
 
-  /** Those of the commits that some server has now, whatever the device keeps. */
-  async probeCommitsOnNetwork(
-    commitIds: readonly string[],
+  /** Those of the commits and annotated tags that some server has now, whatever the device keeps. */
+  async probeOnNetwork(
+    ids: readonly string[],
     signal?: AbortSignal,
-    fallbackUrls?: readonly string[],
-  ): Promise<ReadonlyMap<string, GitCommit>> {
-    for (const id of commitIds) assertFullCommitId(id);
-    const ids = commitIds.map((id) => id.toLowerCase());
-    return this.collect(ids, readCommits, signal, fallbackUrls);
+  ): Promise<ReadonlyMap<string, TagOrType>> {
+    for (const id of ids) assertFullCommitId(id);
+    return this.collect(
+      ids.map((id) => id.toLowerCase()),
+      readTags,
+      signal,
+    );
   }
 
   /** One commit from one server, unless it is here already, or comes with a tree that the page needs. */

@@ -47,14 +47,12 @@ export async function findLeftBehind(
   openServers: OpenServers,
 ): Promise<PlacedRef[]> {
   if (going.length === 0 || refs.length === 0) return [];
-  const ids = unique(refs.map(({ commitId }) => commitId.toLowerCase()));
+  const idOf = (ref: PlacedRef) => objectIdOf(ref).toLowerCase();
+  const ids = unique(refs.map(idOf));
   const [gone, kept] = await Promise.all(
     [going, staying].map((cloneUrls) =>
-      withServers(openServers, cloneUrls, (pool, signal) => pool.probeCommitsOnNetwork(ids, signal)),
+      withServers(openServers, cloneUrls, (pool, signal) => pool.probeOnNetwork(ids, signal)),
     ),
   );
-  return refs.filter(({ commitId }) => {
-    const id = commitId.toLowerCase();
-    return gone?.has(id) && !kept?.has(id);
-  });
+  return refs.filter((ref) => gone?.has(idOf(ref)) && !kept?.has(idOf(ref)));
 }
