@@ -171,7 +171,13 @@ export function keepOnDevice(key: string, form: object | undefined): boolean {
 /** Removes what was sent, wherever it went meanwhile. A draft that has changed since, in any window, stays. */
 export function clearDraft(sent: DraftRecord): void {
   if (sent === EMPTY_DRAFT) return;
-  for (const [key, { draft }] of [...entries]) if (draft === sent) writeDraft(key, EMPTY_DRAFT);
+  const { textId, subject, body } = sent;
+  // Where another window has stored the same once more, it is another record here.
+  const isSent = (draft: DraftRecord) =>
+    draft === sent ||
+    (textId !== undefined && draft.textId === textId && draft.subject === subject && draft.body === body);
+  for (const key of new Set([...entries.keys(), ...storedKeys()]))
+    if (isSent(readDraftEntry(key).draft)) writeDraft(key, EMPTY_DRAFT);
 }
 
 interface DiscardedDraft {

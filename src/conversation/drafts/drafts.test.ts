@@ -76,6 +76,11 @@ it("sending removes the text that was sent and nothing else", () => {
   write(composer, "Ben's");
   act(clear);
   expect([storedBody(keyOf(ada)), storedBody(keyOf(ben))]).toEqual(["", "Ben's"]);
+
+  const { clear: clearBens } = composer.current;
+  inAnotherWindow(keyOf(ben), localStorage.getItem(keyOf(ben)) ?? ""); // where somebody signed in at the same time
+  act(clearBens);
+  expect(storedBody(keyOf(ben))).toBe("");
 });
 
 const nsec = nsecEncode(ada.signer.key);
