@@ -39,6 +39,7 @@ it("takes private names out of what a public relay is asked", () => {
       { kinds: [30617], "#d": ["notes"] },
       { kinds: [30617], "#d": ["draft"] },
       { kinds: [30617], authors: [ben.pubkey], "#d": ["notes"] },
+      { kinds: [30617], authors: [ada.pubkey, ben.pubkey], "#d": ["notes", "garden"] },
       { kinds: [30078], authors: [ada.pubkey], "#d": ["notes"] },
     ]),
   ).toEqual([
@@ -46,9 +47,11 @@ it("takes private names out of what a public relay is asked", () => {
     { ids: [openIssue.id] },
     { kinds: [30617, 30618], authors: [ada.pubkey], "#d": ["garden"] },
     { kinds: [30617], authors: [ben.pubkey], "#d": ["notes"] },
+    { kinds: [30617], authors: [ada.pubkey, ben.pubkey], "#d": ["garden"] },
+    { kinds: [30617], authors: [ben.pubkey] },
     { kinds: [30078], authors: [ada.pubkey], "#d": ["notes"] },
   ]);
-  release();
+  release("clear");
 });
 
 it("leaves a public repository reachable that happens to have the same name", () => {

@@ -39,12 +39,16 @@ function mayHoldRepository(relayUrl: string, address: string): boolean {
  * For people who may have a public repository of a name that is private elsewhere: all that they have announced can be
  * asked for without telling the name.
  */
-function withoutPresumedNames({ limit, "#d": names = [], ...filter }: Filter): Filter | undefined {
-  if (!filter.kinds?.includes(REPO_ANNOUNCEMENT_KIND)) return undefined;
+function withoutPresumedNames(filter: Filter): Filter | undefined {
   const authors = filter.authors?.filter((pubkey) =>
-    names.some((identifier) => isPresumedPrivate({ pubkey, identifier })),
+    filter["#d"]?.some((identifier) => isPresumedPrivate({ pubkey, identifier })),
   );
-  return authors?.length ? { ...filter, kinds: [REPO_ANNOUNCEMENT_KIND], authors } : undefined;
+  return authors?.length ? withoutNames({ ...filter, authors }) : undefined;
+}
+
+function withoutNames({ limit, "#d": _, ...filter }: Filter): Filter | undefined {
+  const asksForAnnouncements = filter.kinds?.includes(REPO_ANNOUNCEMENT_KIND);
+  return asksForAnnouncements ? { ...filter, kinds: [REPO_ANNOUNCEMENT_KIND] } : undefined;
 }
 
 function publicPartOf(filter: Filter): Filter | undefined {
@@ -76,7 +80,10 @@ function openPartOf(filter: Filter, tests: Tests): Filter | undefined {
   return allowed;
 }
 
-/** Names and people that are asked for together may each be known in public, and not the one as the other's. */
+/**
+ * Names and people that are asked for together may each be known in public, and not the one as the other's. Whose the name
+ * was meant for isn't known: unless it is known in public, the others are asked for without it.
+ */
 function withoutPrivateNames(filter: Filter): Filter[] {
   const { kinds, authors, "#d": names = [] } = filter;
   const asksForRepositories =
@@ -88,10 +95,11 @@ function withoutPrivateNames(filter: Filter): Filter[] {
   const others = names
     .filter((name) => !isOpen(name))
     .flatMap((name) => {
-      const ofName = { ...filter, "#d": [name] };
-      if (!authors) return isKnownInPublic(name) ? ofName : [];
-      const openAuthors = authors.filter((author) => !concealed.get(name)?.includes(author));
-      return openAuthors.length > 0 ? { ...ofName, authors: openAuthors } : [];
+      const openAuthors = authors?.filter((author) => !concealed.get(name)?.includes(author));
+      if (openAuthors?.length === 0) return [];
+      const ofOthers = openAuthors ? { ...filter, authors: openAuthors } : filter;
+      if (isKnownInPublic(name)) return { ...ofOthers, "#d": [name] };
+      return openAuthors ? (withoutNames(ofOthers) ?? []) : [];
     });
   return openNames.length > 0 ? [{ ...filter, "#d": openNames }, ...others] : others;
 }

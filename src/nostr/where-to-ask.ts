@@ -38,8 +38,16 @@ export function whereToAsk(wanted: Wanted): PlacesToAsk {
   const coordinate = repoCoordinate(wanted.pubkey, wanted.identifier ?? "");
   if (isPrivateCoordinate(coordinate)) return getPrivateCoordinateRelays(coordinate) ?? [];
   const isUndecided = undecided$.value.some((hold) => hold.coordinate === coordinate);
-  const places = getPresumedPrivateRelays(coordinate) ?? (isUndecided ? "undecided" : "anywhere");
+  const unclear = isUndecided ? "undecided" : presumedRelaysOf(coordinate);
+  const places = getPresumedPrivateRelays(coordinate) ?? unclear ?? "anywhere";
   return places !== "anywhere" && isAnnouncedInPublic(wanted.pubkey, wanted.identifier) ? "anywhere" : places;
+}
+
+/** Repositories of which nobody could find out whether they are private. */
+const doubtful = new Set<RepoCoordinate>();
+
+function presumedRelaysOf(coordinate: RepoCoordinate): readonly string[] | undefined {
+  return getPresumedPrivateRelays(coordinate) ?? (doubtful.has(coordinate) ? [] : undefined);
 }
 
 /** A private service may hold copies of public announcements, but also private ones that don't say so. */
@@ -58,7 +66,7 @@ export function isPresumedPrivate({
   pubkey,
   identifier,
 }: Pick<AddressPointer, "pubkey" | "identifier">): boolean {
-  const isPresumed = getPresumedPrivateRelays(repoCoordinate(pubkey, identifier)) !== undefined;
+  const isPresumed = presumedRelaysOf(repoCoordinate(pubkey, identifier)) !== undefined;
   return isPresumed && !isAnnouncedInPublic(pubkey, identifier);
 }
 
@@ -88,17 +96,24 @@ export function privateRelaysOf(event: NostrEvent): string[] | undefined {
 /** Repositories of which it isn't known yet whether they are private, once for each who is finding out. */
 const undecided$ = new BehaviorSubject<readonly { coordinate: RepoCoordinate }[]>([]);
 
-/** Lets nobody ask for a repository while it is being found out whether it is private. Returns what ends that. */
-export function holdBack(coordinate: RepoCoordinate): () => void {
+/**
+ * Lets nobody ask for a repository while it is being found out whether it is private. Returns what ends that: as long as it
+ * isn't "clear", public relays don't hear the name.
+ */
+export function holdBack(coordinate: RepoCoordinate): (outcome: "clear" | "doubtful") => void {
   const hold = { coordinate };
   undecided$.next([...undecided$.value, hold]);
-  return () => undecided$.next(undecided$.value.filter((other) => other !== hold));
+  return (outcome) => {
+    if (outcome === "clear") doubtful.delete(coordinate);
+    else doubtful.add(coordinate);
+    undecided$.next(undecided$.value.filter((other) => other !== hold));
+  };
 }
 
 /** Of whose repositories of this name public relays must not hear. */
 export function ownersToConceal(identifier: string): string[] {
   const undecided = undecided$.value.map(({ coordinate }) => coordinate);
-  return [...privateCoordinates(), ...undecided].flatMap((coordinate) => {
+  return [...privateCoordinates(), ...doubtful, ...undecided].flatMap((coordinate) => {
     const repository = decodeRepoCoordinate(coordinate);
     if (repository?.identifier !== identifier) return [];
     return whereToAsk({ kind: REPO_ANNOUNCEMENT_KIND, ...repository }) === "anywhere"

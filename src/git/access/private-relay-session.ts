@@ -32,6 +32,8 @@ export interface PrivateGitRelayListState {
   relayUrls: string[];
   /** The list they come from; a person may have none. */
   sourceEvent?: NostrEvent;
+  /** No list was found, but some relay that would have it has never told. */
+  mayHaveList?: boolean;
   /** A sentence, when unavailable. */
   error?: string;
 }
@@ -155,9 +157,11 @@ function refreshWithoutEvent(session: Session): void {
       publish(session, { status: "loading", relayUrls: [] });
     }
   } else if (relays.some(progress.isUpToDate)) {
-    if (before?.status === "ready" && !before.sourceEvent && before.relayUrls.length === 0) return;
+    const mayHaveList = relays.some((relay) => progress.get(relay)?.told !== "all");
+    const isPublished = before?.status === "ready" && !before.sourceEvent && before.relayUrls.length === 0;
+    if (isPublished && before.mayHaveList === mayHaveList) return;
     applyPrivateGitRelayList(session, []);
-    publish(session, { status: "ready", relayUrls: [] });
+    publish(session, { status: "ready", relayUrls: [], mayHaveList });
   } else {
     const error =
       relays.length === 0

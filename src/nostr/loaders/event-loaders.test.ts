@@ -121,7 +121,7 @@ it("loads no announcement of which it isn't known whether it is private, nor eve
   expect(relay.relay.frames).toEqual([]);
 
   markPrivateCoordinate(repoCoordinate(cleo.pubkey, "secret"));
-  for (const end of release) end();
+  for (const end of release) end("clear");
   await expect.poll(() => eventStore.hasReplaceable(30617, cleo.pubkey, "open")).toBe(true);
   expect(relay.relay.heard("secret")).toBe(false);
   clearPrivateRegistry();

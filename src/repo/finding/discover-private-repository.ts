@@ -14,7 +14,11 @@ import { unique } from "@/lib/sets";
 import { eventStore, isValidEvent } from "@/nostr/event-store";
 import { markRepositoryPrivate } from "@/nostr/private-event-marking";
 import { relaysOfPrivateRepository } from "@/nostr/where-to-ask";
-import { findPrivateServiceRelays, queryPrivateRepositoryRelay } from "./private-relay-queries";
+import {
+  findPrivateServiceRelays,
+  type PrivateServices,
+  queryPrivateRepositoryRelay,
+} from "./private-relay-queries";
 import type { PrivateRepositoryProbe } from "./repository-resolution";
 import { storedAnnouncements } from "./stored-announcements";
 
@@ -73,7 +77,7 @@ export function findNamedServices(
   relays: readonly string[],
   list: PrivateGitRelayListState,
   known: KnownRepository,
-): Promise<string[]> {
+): Promise<PrivateServices> {
   return findPrivateServiceRelays(relays, [...known.relays, ...normalizeRelayUrlList(list.relayUrls)]);
 }
 
@@ -115,12 +119,14 @@ export async function discoverOnOwnServices(
  */
 export async function discoverOnNamedServices(
   { pubkey, identifier, list, known }: PrivateDiscovery,
-  services: readonly string[],
+  { relays: services, mayBeMore }: PrivateServices,
 ): Promise<PrivateFinding> {
   const isInScope = known.isPrivate || known.wasPrivate;
+  const isInDoubt = mayBeMore || list.status !== "ready" || list.mayHaveList === true;
+  const absent = { status: "absent", isInDoubt } as const;
   const finding = await lookOn(services, pubkey, identifier);
   if (finding === "not held") {
-    if (list.status === "ready" || (!isInScope && services.length === 0)) return { status: "absent" };
+    if (list.status === "ready" || (!isInScope && services.length === 0)) return absent;
     const reason =
       services.length > 0
         ? "The route hints did not contain this repository, and private-list discovery is unavailable. Public discovery was not attempted."
@@ -129,7 +135,7 @@ export async function discoverOnNamedServices(
   }
   // A stranger's service may hold copies of public announcements: it makes nobody's repository private.
   const isVouchedFor = finding.status !== "found" || isInScope || finding.view.isPrivate;
-  return isVouchedFor ? finding : { status: "absent" };
+  return isVouchedFor ? finding : absent;
 }
 
 async function lookOn(

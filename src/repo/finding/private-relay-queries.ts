@@ -16,12 +16,23 @@ export async function queryPrivateRepositoryRelay(relay: string, filters: Filter
   return answer.events;
 }
 
+export interface PrivateServices {
+  readonly relays: readonly string[];
+  /** Another relay didn't tell what it is. */
+  readonly mayBeMore: boolean;
+}
+
 /** Those of the relays, besides the excluded ones, that say they belong to a private git service. */
 export async function findPrivateServiceRelays(
   relays: Iterable<string>,
   excluded: readonly string[] = [],
-): Promise<string[]> {
+): Promise<PrivateServices> {
   const candidates = without(sortedRelayUrlSet(relays), excluded);
-  const answers = await Promise.all(candidates.map((relay) => isPrivateGitService(relay).catch(() => false)));
-  return candidates.filter((_, i) => answers[i]);
+  const answers = await Promise.all(
+    candidates.map((relay) => isPrivateGitService(relay).catch(() => "unknown")),
+  );
+  return {
+    relays: candidates.filter((_, i) => answers[i] === true),
+    mayBeMore: answers.includes("unknown"),
+  };
 }

@@ -41,7 +41,7 @@ import {
 import type { PrivateRepositoryProbe } from "./repository-resolution";
 
 const LOADING: PrivateRepositoryProbe = { status: "loading" };
-const ABSENT = { status: "absent" } as const;
+const ABSENT = { status: "absent", isInDoubt: false } satisfies PrivateRepositoryProbe;
 const CLOSED = { status: "closed" } as const;
 const ACCOUNTS_UNREAD =
   "This device couldn't read who is signed in, and the repository may be a private one. Reload the page, or log in again.";
@@ -90,7 +90,7 @@ export function probePrivateRepository(
     const coordinate = repoCoordinate(pubkey, identifier);
     const earlierReader = readerOfHistoryEntry();
     if (earlierReader !== undefined) markPrivateCoordinate(coordinate);
-    let release = holdBack(coordinate);
+    let endHold: ReturnType<typeof holdBack> | undefined = holdBack(coordinate);
     let lastFound: { list: PrivateGitRelayListState; probe: PrivateRepositoryProbe } | undefined;
     /** Whoever last had the repository open on this page. */
     let lastReader: string | undefined;
@@ -107,23 +107,25 @@ export function probePrivateRepository(
       const servicesAmong = (relays: readonly string[]) => from(findNamedServices(relays, list, known));
       if (!account)
         return servicesAmong([...hints, ...declaredRelays(known)]).pipe(
-          map(({ length }) =>
-            length > 0 ? unavailable("Log in to open a repository on a private Git service.") : ABSENT,
+          map(({ relays, mayBeMore }) =>
+            relays.length > 0
+              ? unavailable("Log in to open a repository on a private Git service.")
+              : { ...ABSENT, isInDoubt: mayBeMore },
           ),
         );
       const discovery = { pubkey, identifier, list, known };
       // Whatever changes meanwhile ends this between two steps, so an overtaken run leaves nothing behind.
       return servicesAmong(declaredRelays(known)).pipe(
-        switchMap((services) => {
-          admitPrivateServices(reader, services);
-          return discoverOnOwnServices(discovery, services);
+        switchMap(({ relays }) => {
+          admitPrivateServices(reader, relays);
+          return discoverOnOwnServices(discovery, relays);
         }),
         switchMap((finding) =>
           finding !== "not held"
             ? of(finding)
             : servicesAmong(hints).pipe(
                 switchMap((services) => {
-                  admitPrivateServices(reader, services);
+                  admitPrivateServices(reader, services.relays);
                   return discoverOnNamedServices(discovery, services);
                 }),
               ),
@@ -172,13 +174,14 @@ export function probePrivateRepository(
       switchMap(([reader]) => evaluate(reader)),
       startWith(LOADING),
       distinctUntilChanged(),
-      tap(({ status }) => {
-        const isDecided = status === "absent" || status === "found";
-        const releaseNext = isDecided ? () => {} : holdBack(coordinate);
-        release();
-        release = releaseNext;
+      tap((probe) => {
+        const isDecided = probe.status === "absent" || probe.status === "found";
+        endHold ??= holdBack(coordinate);
+        if (!isDecided) return;
+        endHold(probe.status === "absent" && probe.isInDoubt ? "doubtful" : "clear");
+        endHold = undefined;
       }),
-      finalize(() => release()),
+      finalize(() => endHold?.("doubtful")), // the page was left before it was clear
     );
   });
 }

@@ -1,7 +1,7 @@
 import "fake-indexeddb/auto";
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import type { NostrEvent } from "nostr-tools/pure";
-import { filter, firstValueFrom, lastValueFrom, type Subscription, takeWhile } from "rxjs";
+import { filter, firstValueFrom, lastValueFrom, Subscription, takeWhile } from "rxjs";
 import { afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import { isPrivateEvent, isPrivateRelay } from "@/device/private-repository-registry";
 import { secretStorage } from "@/device/secret-storage";
@@ -13,9 +13,11 @@ import { accounts } from "@/identity/accounts/accounts";
 import { restoreAndPersistAccounts } from "@/identity/accounts/saved-accounts";
 import { eventStore } from "@/nostr/event-store";
 import { startLoadingMissingEvents } from "@/nostr/loaders/event-loaders";
+import { ownListsProgress } from "@/nostr/read-before-write/own-lists-read-progress";
 import { authenticateRelays } from "@/nostr/relay-authentication";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
+import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import { startRelay, type TestRelay } from "@/nostr/test-relays";
 import { type Person, person } from "../../../world/people";
 import { RepositoryModel } from "./repository-model";
@@ -244,6 +246,15 @@ it("asks to log in, and tells nobody which repository was meant", async () => {
   expect(heardInPublic(identifier)).toEqual([]);
 });
 
+it("names no repository in public while a service in its address doesn't tell what it is", async () => {
+  const page = open(ada, "ws://127.0.0.1:1");
+  await expect.poll(() => page()?.privateProbe.status).toBe("absent");
+  await timeToLookAround();
+  expect(heardInPublic(identifier)).toEqual([]);
+  publicRelays[0]?.relay.publish(ada.sign({ kind: 30617, tags: [["d", identifier]] }));
+  await expect.poll(() => page()?.resolved?.repo.isPrivate).toBe(false);
+});
+
 it("searches in public only after every private service has said that it doesn't have the repository", async () => {
   await signIn(ben, [service.url]);
   service.relay.conduct.refuseRequest = () => "error: too busy";
@@ -259,6 +270,55 @@ it("searches in public only after every private service has said that it doesn't
   const again = open(ada);
   await expect.poll(() => again()?.privateProbe.status, { timeout: 5000 }).toBe("absent");
   await expect.poll(() => heardInPublic(identifier)).toEqual([identifier, identifier]);
+});
+
+it.each([
+  ["no relay has told in time", 0],
+  ["a relay of theirs has not told in time", 1],
+])("names no repository in public while %s whether the person keeps private ones", async (_, told) => {
+  const secret = announce(ada, [service.url], ["M", ada.pubkey]);
+  const openCopies = [ada, ben].map((owner) =>
+    owner.sign({
+      kind: 30617,
+      tags: [
+        ["d", `open-${identifier}`],
+        ["M", ada.pubkey],
+        ["m", ben.pubkey],
+      ],
+    }),
+  );
+  service.relay.stored.load([secret]);
+  publicRelays[0]?.relay.stored.load(openCopies);
+  const someone = person(`reader-${told}`);
+  service.relay.conduct.admits = "any key";
+  const relays = publicRelays.map(({ url }) => url);
+  lookupRelaysSetting.next(relays);
+  const progress = new RelayProgress(relays);
+  running.push(new Subscription(ownListsProgress.activate(someone.pubkey, progress)));
+  const account = PrivateKeyAccount.fromKey(someone.secretKey);
+  accounts.addAccount(account);
+  accounts.setActive(account);
+  endSession = startPrivateGitRelayListSession(account, []);
+  const page = open(ada);
+  relays.forEach((relay, i) => {
+    if (i < told) progress.tellsAll(relay);
+    else progress.fails(relay, { state: "silent" });
+  });
+  await timeToLookAround();
+  expect(heardInPublic(identifier)).toEqual([]);
+
+  const secretName = identifier;
+  identifier = `open-${identifier}`;
+  const openPage = open(ada);
+  await expect
+    .poll(() => openPage()?.resolved?.repo.confirmedMaintainers, { timeout: 5000 })
+    .toEqual([ada.pubkey, ben.pubkey]);
+  await expect.poll(() => openPage()?.announcements, { timeout: 5000 }).toBe("read");
+
+  eventStore.add(await signPrivateGitRelayList(someone.pubkey, account, [service.url], 0));
+  await expect.poll(() => page()?.resolved?.repo.isPrivate, { timeout: 5000 }).toBe(true);
+  await timeToLookAround();
+  expect(heardInPublic(`"${secretName}"`, `:${secretName}`)).toEqual([]);
 });
 
 it("trusts no relay just because somebody's announcement calls itself private", async () => {

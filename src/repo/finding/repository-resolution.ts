@@ -9,7 +9,9 @@ import type { AnnouncementReading } from "./announcement-discovery";
 
 /** Whether a repository is a private one that the signed-in person can read. Public relays are asked only if "absent". */
 export type PrivateRepositoryProbe =
-  | { readonly status: "loading" | "absent" }
+  | { readonly status: "loading" }
+  /** In doubt, the person may have private relays that nobody told of in time: public ones don't hear the name. */
+  | { readonly status: "absent"; readonly isInDoubt: boolean }
   /** It was open on this page, but not for who is signed in now, if anybody. */
   | { readonly status: "closed" }
   | {
