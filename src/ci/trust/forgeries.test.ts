@@ -192,8 +192,9 @@ it("lets nobody gain trust by what they sign themselves, but for the runs that a
     for (const service of [mallory, accomplice])
       expect(others).toContain(settledClass(resolveServiceTrust(set, service)));
     for (const run of runs) {
-      const verdict = resolveRunTrust(set, run, repo, requestBehind(run));
-      const verdicts = [verdict, ...run.jobs.map((result) => resolveJobTrust(set, run, result, repo))];
+      const request = requestBehind(run);
+      const verdict = resolveRunTrust(set, run, repo, request);
+      const verdicts = [verdict, ...run.jobs.map((job) => resolveJobTrust(set, run, job, repo, request))];
       const event = outcomeOf(run)?.event;
       const isAsked = isRetried && event !== undefined && isAskedFor(event);
       if (isAsked) asked++;

@@ -208,14 +208,26 @@ it("lets a coordinator vouch for the jobs it accepted, never as a maintainer wou
   const [accepted] = run?.jobs ?? [];
   if (!run || !accepted) throw new Error("no job");
   const trustWith = (coordinatorEvidence: CiTrustEvidence[]) =>
-    ciTrustResolutionLabel(resolveJobTrust(trustSet(coordinatorEvidence), run, accepted, repo));
+    ciTrustResolutionLabel(resolveJobTrust(trustSet(coordinatorEvidence), run, accepted, repo, undefined));
   expect(trustWith([standing])).toBe("Operationally associated");
   expect(trustWith([evidence("seen-in-your-network", "network-activity")])).toBe("Seen in your network");
   expect(trustWith([])).toBe("No known context");
   const { workflowResult, ...unfinished } = run;
-  expect(resolveJobTrust(trustSet([standing]), unfinished, accepted, repo)).toMatchObject({
+  expect(resolveJobTrust(trustSet([standing]), unfinished, accepted, repo, undefined)).toMatchObject({
     evidence: [],
   });
+});
+
+it("trusts the jobs of a run no more than the run where it may be for another repository, unless a maintainer asked", () => {
+  const job = sampleEvent({ kind: 9841, pubkey: coordinator, tags: [["job", "test"]] });
+  const tags = [tools, ["a", `30617:${stranger}:tools`], ["q", job.id]];
+  const [run] = buildCiRuns([sampleEvent({ kind: 9842, pubkey: coordinator, tags })], [], [job]);
+  const [own] = run?.jobs ?? [];
+  if (!run || !own) throw new Error("no job");
+  const trust = (request?: { source: "service" }) =>
+    ciTrustResolutionLabel(resolveJobTrust(trustSet([domain]), run, own, repo, request));
+  expect(trust()).toBe("No known context");
+  expect(trust({ source: "service" })).toBe("Operationally associated");
 });
 
 it("takes the weakest of several signers, and no missing answer for a verdict", () => {

@@ -86,11 +86,12 @@ export function resolveJobTrust(
   run: CiRunGroup,
   job: CiRunJob,
   repo: Authority,
+  request: MaintainerRequest | undefined,
 ): CiTrustResolution {
   const provider = resolveServiceTrust(set, job.result.pubkey);
   const coordinator = resolveServiceTrust(set, run.pubkey);
   if (provider.phase === "loading" || coordinator.phase === "loading") return { phase: "loading" };
-  if (!isRunFor(run, repo))
+  if (!request && !isOwnAccord(run, repo))
     return settleCiTrustResolution(provider.evidence.map(withoutWeight), provider.coverage);
   const isVouchedFor =
     run.workflowResult !== undefined &&

@@ -48,7 +48,7 @@ export function runsTrustOf(
       const trust = resolveRunTrust(set, run, repo, requestBehind(run));
       return beginning === "unread" && trust.phase === "settled" ? { ...trust, coverage: "partial" } : trust;
     }),
-    ofJob: (run, job) => resolveJobTrust(set, run, job, repo),
+    ofJob: (run, job) => resolveJobTrust(set, run, job, repo, requestBehind(run)),
   };
 }
 
