@@ -34,7 +34,7 @@ it.each([
     ],
   ],
   [
-    "started in 2 minutes",
+    "started less than a minute ago",
     [
       ["status", "in_progress"],
       ["started_at", "1120"],
