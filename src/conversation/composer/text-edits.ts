@@ -1,4 +1,5 @@
 import { BARE_NOSTR_ENTITY_PATTERN } from "@/lib/identifier-patterns";
+import { isWriting } from "@/ui/is-writing";
 
 /** A piece of a text, and what takes its place. */
 export interface Replacement {
@@ -52,8 +53,7 @@ export function insertOnOwnLine(text: string, at: number, piece: string): Replac
  * another field goes on there.
  */
 export function typeInto(field: HTMLTextAreaElement, { start, end, text }: Replacement): void {
-  const { activeElement } = document;
-  if (activeElement === field || !activeElement?.matches(":read-write")) field.focus();
+  if (!isWriting()) field.focus();
   field.setSelectionRange(start, end);
   // Outdated, but nothing else gets into the browser's history. It writes wherever the focus is.
   if (document.activeElement === field && document.execCommand("insertText", false, text)) return;

@@ -19,6 +19,8 @@ interface CoverNoteEditorProps {
   /** What the note says now; empty when there is none. */
   currentContent: string;
   priorityPubkeys: readonly string[];
+  /** For whoever asked for it: one that opens with the page takes nobody's focus. */
+  autoFocus: boolean;
   onClose: () => void;
   /** A text was discarded, the editor closed, and now it is wanted after all. */
   onUndoDiscard: () => void;
@@ -30,6 +32,7 @@ export function CoverNoteEditor({
   repoCoords,
   currentContent,
   priorityPubkeys,
+  autoFocus,
   onClose,
   onUndoDiscard,
 }: CoverNoteEditorProps) {
@@ -71,7 +74,7 @@ export function CoverNoteEditor({
       <WritingForm
         label="Cover note"
         placeholder="Write a cover note (markdown supported)..."
-        autoFocus
+        autoFocus={autoFocus}
         draft={draft}
         text={text}
         onText={(body) => {

@@ -9,7 +9,7 @@ import type { ReactNode } from "react";
 import { MemoryRouter } from "react-router";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { coverNoteDraftScope } from "@/conversation/drafts/draft-scopes";
-import { draftKey } from "@/conversation/drafts/draft-store";
+import { draftKey, EMPTY_DRAFT, writeDraft } from "@/conversation/drafts/draft-store";
 import { sampleEvent } from "@/events/sample-event";
 import type { ItemStatus } from "@/events/threads/current-item-state";
 import { accounts } from "@/identity/accounts/accounts";
@@ -198,4 +198,42 @@ it("keeps an unfinished cover note, and says when saving it replaces another", a
   await press("Retry now");
   await waitFor(() => expect(published.map(({ content }) => content)).toEqual(["Help is very welcome"]));
   expect(screen.queryByRole("textbox")).toBeNull();
+});
+
+it("what is saved at last, or was begun earlier, doesn't take the focus from whoever writes a comment by then", async () => {
+  const event = sampleEvent({ kind: 1621, pubkey: visitor.pubkey });
+  const item = { ...event, currentSubject: "Gate squeaks", labels: [], coverNotes: [], event };
+  const page = (canEdit: boolean) => (
+    <>
+      <IssueTitleEditor {...{ item, repoCoords, canEdit }} />
+      <LabelEditor {...{ item, repoCoords, canEdit }} labelOrigins={new Map()} />
+      <ItemCoverNote {...{ item, repoCoords, canEdit }} priorityPubkeys={[]} />
+      <textarea aria-label="Comment" />
+    </>
+  );
+  writeDraft(draftKey(visitor.pubkey, coverNoteDraftScope(event.id)), {
+    ...EMPTY_DRAFT,
+    body: "Help is welc",
+  });
+  const { rerender } = render(page(false), { wrapper: Page });
+  const comment = screen.getByRole("textbox", { name: "Comment" });
+  comment.focus();
+  rerender(page(true));
+  expect(screen.getByRole("textbox", { name: "Cover note" })).toBeTruthy();
+  expect(document.activeElement).toBe(comment);
+
+  let sign = () => {};
+  vi.mocked(actionRunner.run).mockImplementation(() => new Promise((resolve) => (sign = resolve)));
+  await press("Edit issue title");
+  await type("Title", "Gate sings");
+  await press("Add label");
+  await type("New label", "garden");
+  for (const button of ["Save title", "Add label", "Save cover note"]) {
+    await act(
+      async () => void fireEvent.click(screen.getAllByRole("button", { name: button }).at(-1) as Element),
+    );
+    comment.focus();
+    await act(async () => sign());
+    expect(document.activeElement).toBe(comment);
+  }
 });

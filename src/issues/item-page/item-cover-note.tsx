@@ -7,6 +7,7 @@ import type { RepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import type { ItemDetail } from "@/repo/items/item-detail";
 import { Button } from "@/ui/controls/button";
+import { takeFocusUnlessWriting } from "@/ui/is-writing";
 import { CoverNoteEditor } from "./cover-note-editor";
 
 interface ItemCoverNoteProps {
@@ -24,19 +25,20 @@ export function ItemCoverNote(props: ItemCoverNoteProps) {
 function NoteForVisitor({ item, canEdit, repoCoords, priorityPubkeys }: ItemCoverNoteProps) {
   const { event, coverNotes } = item;
   const hasDraft = useHasAnyDraft([coverNoteDraftScope(event.id)]);
-  const [editing, setEditing] = useState<"not yet" | "now" | "done">("not yet");
+  const [editing, setEditing] = useState<"not yet" | "left" | "now" | "done">("not yet");
   // It was left in mid-sentence; what is begun later in another window stays there. Who may edit is sometimes known only
   // a moment after the page has opened.
   const [wasLeft] = useState(hasDraft);
-  if (editing === "not yet" && canEdit && wasLeft) setEditing("now");
+  if (editing === "not yet" && canEdit && wasLeft) setEditing("left");
   const edit = canEdit ? () => setEditing("now") : undefined;
-  if (editing === "now") {
+  if (editing === "left" || editing === "now") {
     return (
       <CoverNoteEditor
         rootEvent={event}
         repoCoords={repoCoords}
         currentContent={coverNotes[0]?.content ?? ""}
         priorityPubkeys={priorityPubkeys}
+        autoFocus={editing === "now"}
         onClose={() => setEditing("done")}
         onUndoDiscard={() => setEditing("now")}
       />
@@ -44,7 +46,7 @@ function NoteForVisitor({ item, canEdit, repoCoords, priorityPubkeys }: ItemCove
   }
   if (coverNotes.length === 0 && !edit) return null;
   return (
-    <div ref={editing === "done" ? takeFocus : undefined} tabIndex={-1} className="outline-none">
+    <div ref={editing === "done" ? takeFocusUnlessWriting : undefined} tabIndex={-1} className="outline-none">
       {coverNotes.length > 0 ? (
         <CoverNotesPanel events={coverNotes} onEdit={edit} />
       ) : (
@@ -55,9 +57,4 @@ function NoteForVisitor({ item, canEdit, repoCoords, priorityPubkeys }: ItemCove
       )}
     </div>
   );
-}
-
-/** Whoever works by keyboard goes on from where the editor was. */
-function takeFocus(place: HTMLElement | null): void {
-  place?.focus({ preventScroll: true });
 }

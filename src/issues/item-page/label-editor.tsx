@@ -12,6 +12,7 @@ import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { toast } from "@/ui/feedback/toast-store";
 import { useAction } from "@/ui/feedback/use-action";
+import { isWriting } from "@/ui/is-writing";
 import { LabelBadge, labelColorClass } from "@/ui/label-badge";
 import { Name } from "@/ui/name";
 import type { LabelOrigin } from "./item-facts";
@@ -112,7 +113,7 @@ function NewLabelField({
   const [text, setText] = useState("");
   const { busy, run } = useAction(add);
   useEffect(() => {
-    if (!busy) field.current?.focus(); // when it opens, and for the next label
+    if (!busy && !isWriting()) field.current?.focus(); // when it opens, and for the next label
   }, [busy]);
 
   async function add() {

@@ -10,6 +10,7 @@ import { Input } from "@/ui/controls/input";
 import { toast } from "@/ui/feedback/toast-store";
 import { useAction } from "@/ui/feedback/use-action";
 import { FoldedText } from "@/ui/folded-text";
+import { takeFocusUnlessWriting } from "@/ui/is-writing";
 
 const MOST_CHARACTERS = 200;
 
@@ -42,7 +43,7 @@ function TitleOfVisitor({ item, canEdit, repoCoords }: TitleEditorProps) {
           className="-my-0.5 text-muted max-md:-my-2"
           title="Edit issue title"
           aria-label="Edit issue title"
-          autoFocus={editing === "done"} // whoever works by keyboard goes on from here
+          ref={editing === "done" ? takeFocusUnlessWriting : undefined}
           onClick={() => setEditing("now")}
         >
           <Pencil aria-hidden />

@@ -2,6 +2,7 @@ import { Check, Circle } from "lucide-react";
 import { DropdownMenu as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { FLOATING_CLASSES, mergeClassNames } from "../class-names";
+import { unlessWriting } from "./returned-focus";
 
 const PANEL =
   "max-h-(--radix-dropdown-menu-content-available-height) min-w-36 overflow-y-auto overscroll-contain p-1";
@@ -26,6 +27,7 @@ export function DropdownMenuContent({
         collisionPadding={8}
         className={mergeClassNames(FLOATING_CLASSES, PANEL, className)}
         {...rest}
+        onCloseAutoFocus={unlessWriting(rest.onCloseAutoFocus)}
       />
     </Kit.Portal>
   );

@@ -1,6 +1,7 @@
 import { Popover as Kit } from "radix-ui";
 import { type ComponentProps, useCallback } from "react";
 import { FLOATING_CLASSES, mergeClassNames } from "../class-names";
+import { unlessWriting } from "./returned-focus";
 
 export const Popover = Kit.Root;
 export const PopoverTrigger = Kit.Trigger;
@@ -39,6 +40,7 @@ export function PopoverContent({
         collisionPadding={8}
         className={mergeClassNames(FLOATING_CLASSES, "w-72 p-3", className)}
         {...rest}
+        onCloseAutoFocus={unlessWriting(rest.onCloseAutoFocus)}
       />
     </Kit.Portal>
   );

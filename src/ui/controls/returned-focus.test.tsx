@@ -1,10 +1,13 @@
 // @vitest-environment jsdom
-import { configure, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { cleanup, configure, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { useState } from "react";
-import { expect, test } from "vitest";
+import { afterEach, expect, test } from "vitest";
 import { Dialog, DialogContent, DialogTitle } from "./dialog";
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "./dropdown-menu";
+import { Popover, PopoverContent, PopoverTrigger } from "./popover";
 
 configure({ asyncUtilTimeout: 10_000 });
+afterEach(cleanup);
 
 function TwoSteps() {
   const [step, setStep] = useState(0);
@@ -71,4 +74,60 @@ test("the focus comes back from a dialog that took the place of another", async 
   fireEvent.keyDown(screen.getByText("Next"), { key: "Escape" });
   await screen.findByText("Nothing is open");
   await waitFor(() => expect(document.activeElement).toBe(begin));
+});
+
+const MENU = (isOpen: boolean) => (
+  <DropdownMenu open={isOpen} modal={false}>
+    <DropdownMenuTrigger>Opener</DropdownMenuTrigger>
+    <DropdownMenuContent>
+      <DropdownMenuItem>Inside</DropdownMenuItem>
+    </DropdownMenuContent>
+  </DropdownMenu>
+);
+const POPOVER = (isOpen: boolean) => (
+  <Popover open={isOpen}>
+    <PopoverTrigger>Opener</PopoverTrigger>
+    <PopoverContent>
+      <button type="button">Inside</button>
+    </PopoverContent>
+  </Popover>
+);
+const DIALOG = (isOpen: boolean) => (
+  <>
+    <button type="button">Opener</button>
+    <Dialog open={isOpen}>
+      <DialogContent aria-describedby={undefined}>
+        <DialogTitle>Inside</DialogTitle>
+      </DialogContent>
+    </Dialog>
+  </>
+);
+
+test.each([
+  ["a menu", MENU],
+  ["a popover", POPOVER],
+  ["a dialog", DIALOG],
+])("%s gives the focus back when it closes, but never takes it from a field", async (_, draw) => {
+  const page = (isOpen: boolean) => (
+    <>
+      {draw(isOpen)}
+      <textarea />
+    </>
+  );
+  const { rerender } = render(page(false));
+  const opener = screen.getByText("Opener");
+  const open = async () => {
+    opener.focus();
+    rerender(page(true));
+    await waitFor(() => expect(document.activeElement).not.toBe(opener));
+  };
+  await open();
+  rerender(page(false));
+  await waitFor(() => expect(document.activeElement).toBe(opener));
+  await open();
+  rerender(page(false));
+  const field = screen.getByRole("textbox");
+  field.focus();
+  await new Promise((resolve) => setTimeout(resolve, 10));
+  expect(document.activeElement).toBe(field);
 });

@@ -1,4 +1,15 @@
 import { type RefObject, useRef, useState } from "react";
+import { isWriting } from "../is-writing";
+
+type CloseHandler = ((event: Event) => void) | undefined;
+
+/** The kit gives the focus back a moment after something closed, on a busy page a second: whoever writes by then goes on. */
+export function unlessWriting(onCloseAutoFocus: CloseHandler): (event: Event) => void {
+  return (event) => {
+    onCloseAutoFocus?.(event);
+    if (isWriting()) event.preventDefault();
+  };
+}
 
 /** Who chose an entry of a menu gets back to the button that opened it: the menu itself is gone by then. */
 function lastingElement(focused: Element | null): HTMLElement | null {
@@ -18,12 +29,12 @@ let placeBefore: HTMLElement | null = null;
  * Gives the focus back to what had it when a dialog opened. The kit does so only for triggers that are part of the
  * dialog; without one, whoever works by keyboard would begin at the top of the page again.
  */
-export function useReturnedFocus(onCloseAutoFocus: ((event: Event) => void) | undefined) {
+export function useReturnedFocus(onCloseAutoFocus: CloseHandler) {
   const opener: Opener = useRef(null);
   return {
     opener,
     onCloseAutoFocus(event: Event) {
-      onCloseAutoFocus?.(event);
+      unlessWriting(onCloseAutoFocus)(event);
       const successor = placeBefore?.querySelector<HTMLElement>("button, a");
       const lasting = [opener.current, beforeDialogs, successor].find((element) => element?.isConnected);
       if (event.defaultPrevented || !lasting) return;

@@ -2,6 +2,7 @@ import { Check, ChevronDown, ChevronUp } from "lucide-react";
 import { Select as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { FLOATING_CLASSES, mergeClassNames } from "../class-names";
+import { unlessWriting } from "./returned-focus";
 
 export const Select = Kit.Root;
 export const SelectGroup = Kit.Group;
@@ -59,6 +60,7 @@ export function SelectContent({
           className,
         )}
         {...rest}
+        onCloseAutoFocus={unlessWriting(rest.onCloseAutoFocus)}
       >
         <SelectScrollUpButton />
         <Kit.Viewport
