@@ -117,7 +117,7 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
     <div className="space-y-6">
       {copy && (
         <Part title="Who leads the repository">
-          <LeadChoice copy={copy} openLead={repo.leadResolution.leadMaintainer} onChoose={chooseLead} />
+          <LeadChoice copy={copy} open={repo} onChoose={chooseLead} />
         </Part>
       )}
       <Part title="Carried over unchanged">

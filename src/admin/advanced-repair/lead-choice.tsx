@@ -6,17 +6,17 @@ import { Button } from "@/ui/controls/button";
 /** For whoever hands over the lead or takes it, and for repositories whose lead is gone or that never had one. */
 export function LeadChoice({
   copy,
-  openLead,
+  open,
   onChoose,
 }: {
   copy: RepositoryView;
-  /** Of the repository that is open, which may be another one that the person wants to join. */
-  openLead: string | undefined;
+  /** The repository on the page. */
+  open: RepositoryView;
   onChoose: (lead: string) => void;
 }) {
   const { selectedMaintainer: self, leadResolution } = copy;
   const { leadMaintainer: lead } = leadResolution;
-  const others = leadsToChoose(copy, openLead);
+  const others = leadsToChoose(copy, open);
   const mayLead = mayBecomeLead(copy, self);
   return (
     <>

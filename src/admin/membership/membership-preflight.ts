@@ -8,7 +8,6 @@ import { refuseMembershipMutation } from "@/events/authority/membership-refusal"
 import { relevantWarnings } from "@/events/authority/relevant-warnings";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
-import { otherLeads } from "@/events/authority/succession";
 import { earliestUniqueCommitOf, withCurrentTexts } from "@/events/repository/announcement-builder";
 import { type BranchFallBack, branchesAfterChange } from "@/events/repository/standing-branches";
 import { listedTagValues } from "@/events/tag-values";
@@ -28,7 +27,7 @@ import {
   type Preflight,
   startAfterLeaving,
 } from "./membership-replacement";
-import { invitersOf } from "./own-list";
+import { invitersOf, invitingLeads } from "./own-list";
 import { rosterChangeOf } from "./roster-role-tags";
 import { hasPriorRoleIntervals, invalidSelfDefersOf, onlyMaintainerSelfDefer } from "./self-defer-repair";
 
@@ -110,15 +109,12 @@ export function preflightMembershipIntent(
   };
 }
 
-/**
- * Who invites somebody and leads the repository by their own word: others may not name them yet. With whom an answer named
- * instead, the new member would go.
- */
+/** The lead who invites somebody. With whom an answer named instead, the new member would go. */
 function invitingLead(view: RepositoryView, invitee: string): string | undefined {
-  const inviters = invitersOf(view, invitee);
-  const leads = otherLeads(view, invitee).filter((pubkey) => inviters.includes(pubkey));
+  const leads = invitingLeads(view, invitee);
   const { leadMaintainer } = view.leadResolution;
-  if (leadMaintainer !== undefined && inviters.includes(leadMaintainer)) return leadMaintainer;
+  if (leadMaintainer !== undefined && invitersOf(view, invitee).includes(leadMaintainer))
+    return leadMaintainer;
   return leads.length === 1 ? leads[0] : undefined;
 }
 
@@ -204,7 +200,7 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
   if (joining.includes(actor) && isApart && !merelyLists && isLed)
     refuseMembershipMutation(
       "unsupported_existing_announcement",
-      "You maintain a separate repository of this name. To join this one, choose its lead in advanced repair.",
+      `You maintain a separate repository of this name. To join this one, choose ${preflight.lead} as the lead in advanced repair.`,
     );
   if (fields && !roster)
     refuseMembershipMutation(

@@ -13,7 +13,7 @@ import { isDatedAhead } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 import { buildAcceptanceAnnouncement } from "./acceptance-announcement";
 import type { MembershipIntent } from "./membership-intent";
-import { invitedOrPresent, invitersOf, removableBy } from "./own-list";
+import { invitedOrPresent, invitersOf, invitingLeads, removableBy } from "./own-list";
 import { recordsUnderLead } from "./records-under-lead";
 import { buildChangedRosterTags, type RosterChange } from "./roster-role-tags";
 import { invalidSelfDefersOf } from "./self-defer-repair";
@@ -119,10 +119,13 @@ function buildAcceptance(preflight: Preflight): EventTemplate {
       "membership_side_effect",
       "You are not invited any more. Ask the lead to invite you again.",
     );
+  const rivals = invitingLeads(view, actor);
   if (lead === undefined || lead === actor)
     refuseMembershipMutation(
       "unsupported_lead_transition",
-      `This repository has no lead whose invitation could be accepted. Ask ${invitersOf(view, actor).join(" or ")} to choose “You lead” in advanced repair, then accept.`,
+      rivals.length > 1
+        ? `${rivals.join(" and ")} each lead this repository. Ask one of them to choose the other as the lead in advanced repair, then accept.`
+        : `This repository has no lead whose invitation could be accepted. Ask ${invitersOf(view, actor).join(" or ")} to choose “You lead” in advanced repair, then accept.`,
     );
   const time = Math.max(now, offeredAt(view, actor, now));
   return buildAcceptanceAnnouncement({ view, own, invitee: actor, lead, graspServers }, time);

@@ -1,4 +1,5 @@
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { otherLeads } from "@/events/authority/succession";
 import { without } from "@/lib/sets";
 
 type Listings = Pick<RepositoryView, "maintainerEdges" | "leadResolution">;
@@ -26,6 +27,12 @@ export function invitersOf(
 ): readonly string[] {
   const offers = view.maintainerEdges.filter(({ to }) => to === invitee);
   return offers.map(({ from }) => from).filter((pubkey) => view.confirmedMaintainers.includes(pubkey));
+}
+
+/** Those of them who lead the repository by their own word: others may not name them yet. */
+export function invitingLeads(view: RepositoryView, invitee: string): readonly string[] {
+  const inviters = invitersOf(view, invitee);
+  return otherLeads(view, invitee).filter((pubkey) => inviters.includes(pubkey));
 }
 
 /** Whom a maintainer lists who holds the role or can take it up. Whoever has left can be invited again. */

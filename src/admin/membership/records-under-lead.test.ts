@@ -107,7 +107,8 @@ test("the lead is handed over twice, each time the new lead first: nobody loses 
   ];
   for (const [author, lead, time] of steps) {
     // Also who comes to the new lead through others can name them.
-    if (author !== lead) expect(leadsToChoose(repositoryOf(author, ...events), lead)).toContain(lead);
+    if (author !== lead)
+      expect(leadsToChoose(repositoryOf(author, ...events), repositoryOf(lead, ...events))).toContain(lead);
     replace(author, (own) => recordsUnderLead(own, lead, repositoryOf(author, ...events), time));
     const { confirmedMaintainers, leadResolution } = repositoryOf(lead, ...events);
     expect([names(confirmedMaintainers), leadResolution.leadMaintainer]).toEqual(["ABC", lead]);
@@ -116,6 +117,17 @@ test("the lead is handed over twice, each time the new lead first: nobody loses 
   replace(C, (own) => buildRosterRoleTags(own, [C, A], C, 3000));
   expect(names(repositoryOf(C, ...events).confirmedMaintainers)).toBe("AC");
   expect(membersAt(C)).toEqual(before);
+});
+
+test("who has a copy of their own can name the lead also where the page's copy has none", () => {
+  const events = [
+    announcement(A, "maintainers A B C"), // from before there were roles
+    announcement(B, "M B | m A | m C | m D 100"),
+    announcement(C, "maintainers C A"),
+  ];
+  const open = repositoryOf(A, ...events);
+  expect(open.leadResolution.leadMaintainer).toBeUndefined();
+  expect(leadsToChoose(repositoryOf(D, announcement(D, "")), open)).toEqual([B]);
 });
 
 test("who has left isn't brought back by somebody who carries a repository on", () => {

@@ -24,12 +24,22 @@ export function otherLeads(view: Known, reader: string | undefined): string[] {
     .map(({ event }) => event.pubkey);
 }
 
-/** Whom somebody's copy could name as the lead instead. Who leads it through others isn't named by it yet. */
-export function leadsToChoose(copy: RepositoryView, openLead: string | undefined): string[] {
+/** Who leads a repository. Where its copies don't agree, those of its maintainers who say so of themselves. */
+function leadsOf(repo: RepositoryView): readonly string[] {
+  const { leadMaintainer } = repo.leadResolution;
+  if (leadMaintainer !== undefined) return [leadMaintainer];
+  return otherLeads(repo, undefined).filter((pubkey) => repo.confirmedMaintainers.includes(pubkey));
+}
+
+/**
+ * Whom somebody's copy could name as the lead instead. Who leads it through others isn't named by it yet, and the
+ * repository that is open may be another one that the person wants to join.
+ */
+export function leadsToChoose(copy: RepositoryView, open: RepositoryView): string[] {
   const self = copy.selectedMaintainer;
   const own = standingRoles(copy).find(({ event }) => event.pubkey === self);
   const named = own?.listedRoles.filter(({ role }) => role === "M").map(({ pubkey }) => pubkey) ?? [];
-  const others = unique([...otherLeads(copy, self), ...(openLead ? [openLead] : [])]);
+  const others = unique([...otherLeads(copy, self), ...leadsOf(open)]);
   return others.filter((pubkey) => pubkey !== self && !(named.length === 1 && named[0] === pubkey));
 }
 
