@@ -248,6 +248,8 @@ describe("what the combined view shows", () => {
     const before = [announcement(A, "M A | m B | m C"), ...events];
     const view = resolveRepositoryView([...before, deletion(B, 3000, address(B))], A, "docs");
     expect(view && resolveCopyOf(view, C)?.confirmedMaintainers).toEqual([A, C]);
+    // Taken for invited there, they couldn't be invited again.
+    expect(view && resolveCopyOf(view, A)?.invitedMaintainers).toEqual([]);
   });
 
   it("still shows a deleted copy, and calls a nameless one by its identifier", () => {

@@ -96,8 +96,9 @@ export function resolveRepositoryView(
   return view;
 }
 
-/** The same repository as another person's copy shows it; nothing when that person has none. */
+/** The same repository as somebody's copy shows it; nothing when that person has none. */
 export function resolveCopyOf(view: RepositoryView, pubkey: string): RepositoryView | undefined {
+  if (view.selectedMaintainer === pubkey && !view.deletedAnnouncementTimestamps.has(pubkey)) return view;
   return resolveRepositoryView(standingAnnouncements(view), pubkey, view.identifier);
 }
 
