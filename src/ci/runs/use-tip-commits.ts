@@ -4,6 +4,7 @@ import { judgeOfCode } from "@/events/authority/who-may-change-items";
 import { PATCH_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
 import { pullRequestVersions } from "@/events/items/pull-request-versions";
 import { tipCommitOf } from "@/events/items/tip-commit";
+import { isDatedAhead } from "@/lib/newest-first";
 import { sortedSetKey } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { watchStoredEvents } from "@/nostr/watch-stored-events";
@@ -34,7 +35,8 @@ export function useTipCommits(ids: readonly string[]): ReadonlyMap<string, strin
     const found = ids.flatMap((id) => {
       const root = eventStore.getEvent(id);
       const updates = relatedTo(id).prUpdateEvents;
-      const doubt = root && findPushesInDoubt(pullRequestVersions(root, updates, judgeOfCode(repo)));
+      const counted = root && pullRequestVersions(root, updates, judgeOfCode(repo));
+      const doubt = counted && findPushesInDoubt(counted, isDatedAhead);
       return doubt ? [[id, doubt] as const] : [];
     });
     return new Map(found);

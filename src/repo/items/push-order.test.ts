@@ -30,10 +30,11 @@ test.each([
 });
 
 test.each([
-  ["the same person", author],
-  ["a third one", "c".repeat(64)],
-])("so is what %s pushed since, though it went another way", async (_, next) => {
-  const pushes = [push(author, "next", 1), push(next, "other", 2), push(maintainer, "mended", 9)];
+  ["the same person", author, maintainer],
+  ["a third one", "c".repeat(64), maintainer],
+  ["another device of the owner of the fast clock", author, author],
+])("so is what %s pushed since, though it went another way", async (_, next, ahead) => {
+  const pushes = [push(author, "next", 1), push(next, "other", 2), push(ahead, "mended", 9)];
   const doubt = findPushesInDoubt(pushes);
   const order = doubt && (await findPushOrder(pool, doubt, [], new AbortController().signal));
   expect(order?.lastId).toBe(pushes[1]?.id);

@@ -4,12 +4,7 @@ import { codeOfVersion } from "@/events/items/pull-request-versions";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp } from "@/git/objects/commit-text";
 import { comparedCommit, compareHistories, type HistoryReader } from "@/git/pool/history-queries";
-import {
-  compareEventsByTime,
-  isDatedAhead,
-  isDatedBeyondError,
-  latestEventByPubkey,
-} from "@/lib/newest-first";
+import { compareEventsByTime, isDatedBeyondError, latestEventByPubkey } from "@/lib/newest-first";
 
 // Pushes are ordered by what the clocks of their authors showed. One that runs ahead dates its owner's push after what
 // somebody else pushes later, which would be lost.
@@ -17,6 +12,9 @@ import {
 interface DatedPush {
   readonly id: string;
   readonly pubkey: string;
+  /** What its clock showed. */
+  readonly shown: number;
+  /** The same, until that clock turns out to have been ahead. */
   readonly created_at: number;
   readonly tip: string;
 }
@@ -28,27 +26,29 @@ export interface PushesInDoubt {
   readonly earlier: readonly DatedPush[];
 }
 
-/** From the versions of a pull request that count. Undefined when there are none, as nearly always. */
-export function findPushesInDoubt(versions: readonly NostrEvent[]): PushesInDoubt | undefined {
+/**
+ * From the versions of a pull request that count. Undefined when there are none. Clocks may show other time zones; whoever
+ * asks about many pull requests may go without reading all that one person pushed in a day.
+ */
+export function findPushesInDoubt(
+  versions: readonly NostrEvent[],
+  isOwnInOrder = isDatedBeyondError,
+): PushesInDoubt | undefined {
   const pushes = versions
     .flatMap((version): DatedPush[] => {
       const { tipCommitId } = codeOfVersion(version);
       if (version.kind !== PR_UPDATE_KIND || !tipCommitId) return [];
       const { id, pubkey, created_at } = version;
-      return [{ id, pubkey, created_at, tip: tipCommitId }];
+      return [{ id, pubkey, shown: created_at, created_at, tip: tipCommitId }];
     })
     .sort(compareEventsByTime);
   const newest = pushes.at(-1);
   if (!newest) return undefined;
-  const earlier = pushes.filter((push) => push !== newest && isInDoubt(push, newest));
+  const earlier = pushes.filter((push) => {
+    const isInOrder = push.pubkey === newest.pubkey ? isOwnInOrder : isDatedBeyondError;
+    return push !== newest && !isInOrder(newest, push.created_at);
+  });
   return earlier.length > 0 ? { newest, earlier } : undefined;
-}
-
-/** Clocks of several people may show other time zones; of one person's devices, one may be some minutes ahead. */
-function isInDoubt({ pubkey, created_at }: DatedPush, newest: DatedPush): boolean {
-  return pubkey === newest.pubkey
-    ? !isDatedAhead(newest, created_at)
-    : !isDatedBeyondError(newest, created_at);
 }
 
 export interface LeftOutPush {
@@ -79,21 +79,24 @@ export async function findPushOrder(
     const [base, head] = [last, other].map(({ tip }) => comparedCommit(pool, tip, signal, cloneUrls));
     return base && head ? compareHistories(base, head, { signal }) : "unread";
   };
-  const findLater = async (last: DatedPush, others: readonly DatedPush[]) => {
-    for (const push of others) {
-      const found = await compare(last, push);
-      const isOnLast = typeof found === "object" && found.mergeBases[0] === last.tip;
-      if (isOnLast && (commitTimestamp(found.baseCommit) ?? 0) > push.created_at) return push;
-    }
-    return undefined;
+  /** Whether a push has commits that are dated after it, which only a clock ahead of its own can have made. */
+  const hintOf = async (last: DatedPush, push: DatedPush) => {
+    const found = await compare(last, push);
+    if (typeof found === "string") return undefined;
+    const isOnLast = found.mergeBases[0] === last.tip;
+    if (isOnLast && (commitTimestamp(found.baseCommit) ?? 0) > push.shown) return "stands on the last";
+    return isOfTwoClocks(push, found.headOnlyCommits) ? "has such commits" : undefined;
   };
 
   let byTime = [...earlier, newest];
   let last = newest;
   for (const _ of earlier) {
-    const later = await findLater(last, byTime.slice(0, -1));
+    const [from, others] = [last, byTime.slice(0, -1)];
+    const hints = await Promise.all(others.map((push) => hintOf(from, push)));
+    const later = others[hints.indexOf("stands on the last")];
     if (!later) break;
-    byTime = setBack(byTime, last, later);
+    const ofClocksBehind = new Set(others.filter((_, i) => hints[i] !== undefined));
+    byTime = setBack(byTime, last, later, ofClocksBehind);
     last = byTime.at(-1) ?? last;
   }
 
@@ -106,19 +109,30 @@ export async function findPushOrder(
       continue;
     }
     const commits = found.headOnlyCommits;
-    const isOfTwoClocks =
-      last === newest && commits.some(({ author }) => (author.timestamp ?? 0) > push.created_at);
-    if (commits.length > 0 && (!isOwn || isOfTwoClocks)) leftOut.push({ pubkey, commits });
+    const isInDoubt = !isOwn || (last === newest && isOfTwoClocks(push, commits));
+    if (commits.length > 0 && isInDoubt) leftOut.push({ pubkey, commits });
   }
   return { lastId: last.id === newest.id ? undefined : last.id, leftOut };
 }
 
-/** Dates what came by a clock that is ahead to before the push that is known to have come later. */
-function setBack(byTime: readonly DatedPush[], last: DatedPush, later: DatedPush): DatedPush[] {
+function isOfTwoClocks({ shown }: DatedPush, commits: readonly GitCommit[]): boolean {
+  return commits.some(({ author }) => (author.timestamp ?? 0) > shown);
+}
+
+/**
+ * Dates what came by a clock that is ahead to before the push that is known to have come later. Its owner may have others
+ * that aren't.
+ */
+function setBack(
+  byTime: readonly DatedPush[],
+  last: DatedPush,
+  later: DatedPush,
+  ofClocksBehind: ReadonlySet<DatedPush>,
+): DatedPush[] {
   const lead = last.created_at - later.created_at + 1;
   return byTime
     .map((push) =>
-      push.pubkey === last.pubkey && push !== later && push.created_at >= later.created_at
+      push.pubkey === last.pubkey && !ofClocksBehind.has(push) && push.created_at >= later.created_at
         ? { ...push, created_at: push.created_at - lead }
         : push,
     )
