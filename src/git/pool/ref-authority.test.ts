@@ -182,6 +182,13 @@ test.each([
   }
 });
 
+test("a signed commit that no server had is back once two went on from it in different directions", () => {
+  const verdicts = { [b]: new Set([b, a]), [c]: new Set([c, a]) };
+  const found = evidence(servers(b, c, b), state({ [main]: a }), { lostCommit: a, verdicts });
+  const ref = deriveAuthoritativeRefs(found).get(main);
+  expect([ref?.commitId, ref?.isLost, ref?.isSubstitute]).toEqual([a, undefined, undefined]);
+});
+
 test("a server is up to date when it has the signed branches and tags, and no others", () => {
   const signed = resolveSignedRefs(state({ [main]: a, "refs/tags/v1": b }), [], () => undefined);
   const reflects = (more: Record<string, string>) =>

@@ -226,7 +226,8 @@ export function deriveAuthoritativeRefs(
       refs.set(name, { ...last, isPending: true });
       continue;
     }
-    const isLost = isBranch(name) && evidence.isLost(name, commitId, servers);
+    // Whoever has a commit that follows it has the signed one too, though it was looked for in vain before.
+    const isLost = isBranch(name) && !judged.ahead && evidence.isLost(name, commitId, servers);
     const substitute = isLost ? findSubstitute(name, commitId, evidence) : undefined;
     const found = isLost ? { ...judged, isLost } : judged;
     refs.set(name, substitute ? { ...found, ...substitute, source: "git", isSubstitute: true } : found);
