@@ -74,9 +74,14 @@ export function useMergeAnalysis(
     };
     return {
       // Commit ids are what the author wrote: another patch may claim the same.
-      key: [...patches.map(({ id }) => id), missing?.missing, base.baseCommitId, targetHead, viewer].join(
-        " ",
-      ),
+      key: JSON.stringify([
+        patches.map(({ id }) => id),
+        missing,
+        isWholeOnBranchOnly,
+        series.base,
+        targetHead,
+        viewer,
+      ]),
       run: (pool, signal) => checkPatchSeries(pool, series, signal),
     };
   })();

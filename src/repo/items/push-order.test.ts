@@ -45,7 +45,7 @@ test.each([
   ["what rewrites a commit of a clock that is ahead may be", "other", 1, "lacks other"],
   ["what was replaced a moment later isn't", "other", 4, "as dated"],
 ])("of one person's pushes from two devices, %s", async (_, tip, time, expected) => {
-  const pushes = [push(author, tip, time), push(author, "mended", 5)];
+  const pushes = [push(author, tip, time), push(author, "first", 4), push(author, "mended", 5)];
   const doubt = findPushesInDoubt(pushes);
   const order = doubt && (await findPushOrder(pool, doubt, [], new AbortController().signal));
   const lacks = order?.leftOut.map(({ commits }) => `lacks ${commits?.map(({ message }) => message)}`);

@@ -75,9 +75,13 @@ export async function findPushOrder(
   cloneUrls: readonly string[],
   signal: AbortSignal,
 ): Promise<PushOrder> {
+  const compared = new Map<string, ReturnType<typeof compareHistories>>();
   const compare = (last: DatedPush, other: DatedPush) => {
-    const [base, head] = [last, other].map(({ tip }) => comparedCommit(pool, tip, signal, cloneUrls));
-    return base && head ? compareHistories(base, head, { signal }) : "unread";
+    const sideOf = ({ tip }: DatedPush) => comparedCommit(pool, tip, signal, cloneUrls);
+    const key = `${last.tip} ${other.tip}`;
+    const found = compared.get(key) ?? compareHistories(sideOf(last), sideOf(other), { signal });
+    compared.set(key, found);
+    return found;
   };
   /** Whether a push has commits that are dated after it, which only a clock ahead of its own can have made. */
   const hintOf = async (last: DatedPush, push: DatedPush) => {
@@ -100,19 +104,20 @@ export async function findPushOrder(
     last = byTime.at(-1) ?? last;
   }
 
+  const others = byTime.slice(0, -1);
   const leftOut: LeftOutPush[] = [];
-  for (const [pubkey, push] of latestEventByPubkey(byTime.slice(0, -1))) {
-    const isOwn = pubkey === last.pubkey;
+  for (const push of latestEventByPubkey(others.filter(({ pubkey }) => pubkey !== last.pubkey)).values()) {
     const found = await compare(last, push);
-    if (typeof found === "string") {
-      if (!isOwn) leftOut.push({ pubkey, commits: undefined });
-      continue;
-    }
-    const commits = found.headOnlyCommits;
-    const isInDoubt = !isOwn || (last === newest && isOfTwoClocks(push, commits));
-    if (commits.length > 0 && isInDoubt) leftOut.push({ pubkey, commits });
+    const commits = typeof found === "string" ? undefined : found.headOnlyCommits;
+    if (commits?.length !== 0) leftOut.push({ pubkey: push.pubkey, commits });
   }
-  return { lastId: last.id === newest.id ? undefined : last.id, leftOut };
+  if (last.id !== newest.id) return { lastId: last.id, leftOut };
+  for (const push of others.filter(({ pubkey }) => pubkey === last.pubkey).reverse()) {
+    const found = await compare(last, push);
+    if (typeof found === "string" || !isOfTwoClocks(push, found.headOnlyCommits)) continue;
+    return { leftOut: [...leftOut, { pubkey: push.pubkey, commits: found.headOnlyCommits }] };
+  }
+  return { leftOut };
 }
 
 function isOfTwoClocks({ shown }: DatedPush, commits: readonly GitCommit[]): boolean {
