@@ -44,8 +44,7 @@ export function NewIssueButton() {
         <NewIssueDialog
           key={key}
           scope={scope}
-          // An issue may have been sent only after somebody else was chosen, who writes one by now.
-          onClose={() => setOpenKey((open) => (open === key ? undefined : open))}
+          onClose={() => setOpenKey(undefined)}
           onUndoDiscard={() => setOpenKey(key)}
         />
       )}
