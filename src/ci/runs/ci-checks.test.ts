@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { judgeOfCode } from "@/events/authority/who-may-change-items";
 import { buildCiRuns, type CiRunGroup } from "@/events/ci/ci-run-groups";
 import { PR_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
-import { tipCommitOf } from "@/events/items/tip-commit";
+import { newestCode, pullRequestVersions } from "@/events/items/pull-request-versions";
 import { sampleEvent } from "@/events/sample-event";
 import { checksOf } from "./ci-checks";
 
@@ -20,7 +20,7 @@ it("shows how a pull request's newest commit did, whatever earlier ones did and 
   const statusesOf = (runs: CiRunGroup[], tip: string | undefined) =>
     checksOf(runs, tip).currentRuns.map(({ status }) => status);
   const statusAfter = (...results: ReturnType<typeof result>[]) => {
-    const tip = tipCommitOf(root, () => ({ patches: [], prUpdateEvents: updates }), judgeOfCode());
+    const tip = newestCode(pullRequestVersions(root, updates, judgeOfCode())).tipCommitId;
     return statusesOf(buildCiRuns(results, [], []), tip);
   };
   const [first, second, invented] = [

@@ -1,15 +1,17 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useMemo } from "react";
-import { judgeOfCode } from "@/events/authority/who-may-change-items";
+import { type Judge, judgeOfCode } from "@/events/authority/who-may-change-items";
 import { PATCH_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
-import { pullRequestVersions } from "@/events/items/pull-request-versions";
-import { tipCommitOf } from "@/events/items/tip-commit";
+import { isPatchEvent, patchEvent } from "@/events/items/patch-event";
+import { buildPatchRevisions } from "@/events/items/patch-revisions";
+import { newestCode, pullRequestVersions } from "@/events/items/pull-request-versions";
 import { isDatedAhead } from "@/lib/newest-first";
 import { sortedSetKey } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { watchStoredEvents } from "@/nostr/watch-stored-events";
 import { storedItemEvents } from "@/repo/items/item-event-index";
-import { findPushesInDoubt } from "@/repo/items/push-order";
+import { findPushesInDoubt, type PushesInDoubt } from "@/repo/items/push-order";
 import { usePushOrders } from "@/repo/items/use-push-orders";
 import { useRepoContext } from "@/repo/repo-context";
 
@@ -30,27 +32,42 @@ export function useTipCommits(ids: readonly string[]): ReadonlyMap<string, strin
       ]),
     [sortedSetKey(ids)],
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new version may be in doubt
-  const doubts = useMemo(() => {
-    const found = ids.flatMap((id) => {
-      const root = eventStore.getEvent(id);
-      const updates = relatedTo(id).prUpdateEvents;
-      const counted = root && pullRequestVersions(root, updates, judgeOfCode(repo));
-      const doubt = counted && findPushesInDoubt(counted, isDatedAhead);
-      return doubt ? [[id, doubt] as const] : [];
-    });
-    return new Map(found);
-  }, [ids, versions, repo]);
-  const orders = usePushOrders(doubts, OWN_SERVERS_ONLY);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new version ends with another commit
+  const newest = useMemo(() => {
+    const roots = ids.flatMap((id) => eventStore.getEvent(id) ?? []);
+    return new Map(roots.map((root) => [root.id, newestTip(root, judgeOfCode(repo))]));
+  }, [ids, versions, repo]);
+  const doubts = useMemo(
+    () => new Map(Array.from(newest).flatMap(([id, { doubt }]) => (doubt ? [[id, doubt] as const] : []))),
+    [newest],
+  );
+  const orders = usePushOrders(doubts, OWN_SERVERS_ONLY);
   return useMemo(() => {
-    const found = ids.flatMap((id) => {
-      const root = eventStore.getEvent(id);
+    const found = Array.from(newest).flatMap(([id, { commitId, doubt }]) => {
       const order = orders?.get(id);
-      const isKnown = !doubts.has(id) || order?.leftOut.every(({ commits }) => commits !== undefined);
-      const tip = root && isKnown && tipCommitOf(root, relatedTo, judgeOfCode(repo), order?.lastId);
+      const isKnown = !doubt || order?.leftOut.every(({ commits }) => commits !== undefined);
+      const last = doubt?.earlier.find((push) => push.id === order?.lastId);
+      const tip = isKnown && (last?.tip ?? commitId);
       return tip ? [[id, tip] as const] : [];
     });
     return new Map(found);
-  }, [ids, versions, doubts, orders, repo]);
+  }, [newest, orders]);
+}
+
+interface NewestTip {
+  readonly commitId: string | undefined;
+  readonly doubt?: PushesInDoubt | undefined;
+}
+
+function newestTip(root: NostrEvent, judge: Judge): NewestTip {
+  if (isPatchEvent(root)) {
+    const patchesNaming = (id: string) => relatedTo(id).patches.map(patchEvent);
+    const version = buildPatchRevisions(patchEvent(root), patchesNaming, judge).at(-1);
+    return { commitId: version?.chain.at(-1)?.commitId };
+  }
+  const versions = pullRequestVersions(root, relatedTo(root.id).prUpdateEvents, judge);
+  return {
+    commitId: newestCode(versions).tipCommitId,
+    doubt: findPushesInDoubt(versions, isDatedAhead),
+  };
 }
