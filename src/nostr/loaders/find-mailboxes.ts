@@ -13,6 +13,7 @@ import {
   takeUntil,
   timer,
 } from "rxjs";
+import { lookupRelaysSetting } from "@/device/settings";
 import { RELAY_LIST_KIND } from "@/events/event-kinds";
 import { type Mailboxes, readMailboxes } from "@/events/lists/mailboxes";
 import { eventStore } from "../event-store";
@@ -31,6 +32,12 @@ export function findMailboxes(pubkey: string): Observable<Mailboxes> {
   const known = watchRelayList(eventStore, pubkey).pipe(filter((relayList) => relayList !== undefined));
   const request = addressLoader({ kind: RELAY_LIST_KIND, pubkey }).pipe(ignoreElements());
   return merge(known, request).pipe(take(1), map(readMailboxes));
+}
+
+/** People move while a page stays open: a newer list, if relays have one, comes into the store. */
+export function lookForNewerMailboxes(pubkey: string): void {
+  const relays = [...lookupRelaysSetting.value];
+  addressLoader({ kind: RELAY_LIST_KIND, pubkey, relays, cache: false }).subscribe();
 }
 
 /** People list many relays; what is published goes to the first of them only, which reach whoever follows the list. */

@@ -136,7 +136,7 @@ test("answers that come at once are all kept, and change no other item", async (
   expect(statuses(next.outbox.items$.value)).toEqual(statuses(page.outbox.items$.value));
 });
 
-test("a relay list that arrives later brings in its relays, for those who wait for it", async () => {
+test("a relay list that arrives later brings in its relays, also where former ones have the event", async () => {
   const groups: Record<string, string[]> = { "fallback-relays": [A], [`inbox:${ada.pubkey}`]: [] };
   const page = await openPage(groups);
   await page.publish(note(), ["fallback-relays", `inbox:${ada.pubkey}`]);
@@ -147,6 +147,9 @@ test("a relay list that arrives later brings in its relays, for those who wait f
   expect(page.sentTo()).toEqual([A, B]);
   await page.answer(A, { ok: true });
   expect(page.outbox.items$.value[0]?.broadlySent).toBe(true);
+  groups[`inbox:${ada.pubkey}`] = [C];
+  await page.outbox.reResolveRelayGroups([`inbox:${ada.pubkey}`]);
+  expect(page.sentTo()).toEqual([A, B, C]);
 });
 
 test("the next visit sends what is due, waits for what is not, and lets old items go", async () => {

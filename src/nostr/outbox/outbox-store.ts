@@ -151,13 +151,18 @@ export class OutboxStore {
     this.resolveBehind([item]);
   }
 
-  /** Looks for the relays of what is not broadly sent again, where it names one of the groups that have changed. */
+  /** Looks for the relays of what names one of these groups again: who has moved gets also what their former relays took. */
   async reResolveRelayGroups(changed: readonly RelayGroupId[]): Promise<void> {
-    await this.resolve(
-      this.items$.value.filter(
-        (item) => !item.broadlySent && item.relayGroupDefs.some((id) => changed.includes(id)),
-      ),
+    const concerned = this.items$.value.filter(({ relayGroupDefs }) =>
+      relayGroupDefs.some((id) => changed.includes(id)),
     );
+    await Promise.all([
+      this.resolve(concerned.filter((item) => !item.broadlySent)),
+      this.resolve(
+        concerned.filter((item) => item.broadlySent),
+        changed,
+      ),
+    ]);
   }
 
   /** Sends to one relay again, now. */
@@ -205,9 +210,12 @@ export class OutboxStore {
     );
   }
 
-  private async resolve(items: readonly OutboxItem[]): Promise<void> {
+  private async resolve(
+    items: readonly OutboxItem[],
+    groups: readonly RelayGroupId[] = items.flatMap((item) => item.relayGroupDefs),
+  ): Promise<void> {
     if (items.length === 0) return;
-    const urlsByGroup = await this.findRelays(items.flatMap((item) => item.relayGroupDefs));
+    const urlsByGroup = await this.findRelays(groups);
     await Promise.all(
       items.map(async ({ id }) => {
         let known: OutboxRelayEntry[] = [];

@@ -72,6 +72,17 @@ test("whoever has no relay list is written to where their client reads, once rel
   expect(await resolveRelayGroup(`inbox:${ada.pubkey}`)).toEqual([relay.url]);
 });
 
+test("whoever has moved since this page met them is written to where they were, and looked for", async () => {
+  const relay = await startRelay(relayList(2, ["r", "wss://new.example"]));
+  lookupRelaysSetting.next([relay.url]);
+  eventStore.add(relayList(1, ["r", "wss://old.example"]));
+  expect(await resolveRelayGroup(`inbox:${ada.pubkey}`)).toEqual(["wss://old.example"]);
+  await vi.waitFor(
+    async () => expect(await resolveRelayGroup(`inbox:${ada.pubkey}`)).toEqual(["wss://new.example"]),
+    { timeout: 5000, interval: 100 },
+  );
+});
+
 test("a relay list or repository that is met makes the outbox look again, once for each change of its outboxes", () => {
   const reResolveRelayGroups = vi.fn(async () => {});
   const outbox = { reResolveRelayGroups };

@@ -10,7 +10,12 @@ import { type Mailboxes, readMailboxes } from "@/events/lists/mailboxes";
 import { sortedRelayUrlSet } from "@/lib/relay-url";
 import { eventStore } from "../event-store";
 import { fetchReplaceableIfMissing } from "../loaders/current-replaceable";
-import { MAILBOX_RELAYS_PER_GROUP, waitForMailboxes, watchOutboxRelays } from "../loaders/find-mailboxes";
+import {
+  lookForNewerMailboxes,
+  MAILBOX_RELAYS_PER_GROUP,
+  waitForMailboxes,
+  watchOutboxRelays,
+} from "../loaders/find-mailboxes";
 import { askRelays } from "../read-before-write/ask-relays";
 import { meetsRelayQuorum } from "../read-before-write/relay-quorum";
 import type { OutboxStore } from "./outbox-store";
@@ -43,7 +48,9 @@ const LISTED_RELAYS = {
 };
 
 async function mailboxRelays(pubkey: string, box: "inboxes" | "outboxes"): Promise<readonly string[]> {
-  const mailboxes = (await waitForMailboxes(pubkey)) ?? (await lookForRelayList(pubkey));
+  const known = await waitForMailboxes(pubkey);
+  if (known) lookForNewerMailboxes(pubkey); // nobody waits for it: the outbox sends on to where they have moved
+  const mailboxes = known ?? (await lookForRelayList(pubkey));
   if (mailboxes === "unknown") return [];
   const relays = mailboxes[box].slice(0, MAILBOX_RELAYS_PER_GROUP);
   // Who names none is read and written to on the fallback relays, as their own client does it.
@@ -88,7 +95,7 @@ function reResolve(outbox: ReResolving, changed: readonly RelayGroupId[]): void 
 
 const mailboxGroups = (pubkey: string): RelayGroupId[] => [`outbox:${pubkey}`, `inbox:${pubkey}`];
 
-/** Events that were published before somebody's relay list or a repository was known go out when it is met. */
+/** Events that were published before somebody's relay list or a repository was known, or had changed, go out when it is met. */
 export function startOutboxReResolution(outbox: ReResolving): Subscription {
   return eventStore.insert$.subscribe((event) => {
     if (event.kind === RELAY_LIST_KIND) reResolve(outbox, mailboxGroups(event.pubkey));
