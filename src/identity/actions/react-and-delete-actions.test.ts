@@ -11,12 +11,20 @@ it.each([
   [
     "a title where it was sent: to the issue's author",
     ada.sign({ kind: 1985, tags: [["e", issue.id]] }),
-    `inbox:${grace.pubkey}`,
+    [`inbox:${grace.pubkey}`],
   ],
-  ["an issue from whoever has commented on it", discussed, `best-effort:inbox:${hiro.pubkey}`],
+  [
+    "an issue from whoever has commented on it, and was called there",
+    discussed,
+    [hiro, grace].map(({ pubkey }) => `best-effort:inbox:${pubkey}`),
+  ],
 ])("takes back %s", async (_, event, told) => {
   eventStore.add(issue);
-  eventStore.add(hiro.sign({ kind: 1111, tags: [["E", discussed.id]] }));
+  const tags = [
+    ["E", discussed.id],
+    ["p", grace.pubkey],
+  ];
+  eventStore.add(hiro.sign({ kind: 1111, tags }));
   let groups: readonly string[] | undefined;
   await deleteEventsAction([event])({
     self: ada.pubkey,
@@ -25,5 +33,5 @@ it.each([
       groups = sentTo;
     },
   });
-  expect(groups).toEqual([`outbox:${ada.pubkey}`, told]);
+  expect(groups).toEqual([`outbox:${ada.pubkey}`, ...told]);
 });

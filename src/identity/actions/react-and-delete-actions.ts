@@ -23,14 +23,15 @@ export function reactAction(
     );
 }
 
-/** Anybody can speak under many names, and each has relays that have to be looked up. */
-const MOST_SPEAKERS = 50;
+/** Anybody can speak under many names, and name many; each has relays that have to be looked up. */
+const MOST_TOLD = 50;
 
-/** Who answered there goes on being told of what others say, unless they learn that it is gone. */
-function whoSpokeOf(events: readonly NostrEvent[]): string[] {
+/** Who answered or was called there goes on being told of what was said, unless they learn that it is gone. */
+function whoIsIn(events: readonly NostrEvent[]): string[] {
   const ids = events.map(({ id }) => id);
-  const said = eventStore.getByFilters([{ "#e": ids }, { "#E": ids }]);
-  return unique(said.map(({ pubkey }) => pubkey)).slice(0, MOST_SPEAKERS);
+  const said = [...eventStore.getByFilters([{ "#e": ids }, { "#E": ids }])];
+  const speakers = said.map(({ pubkey }) => pubkey);
+  return unique([...speakers, ...said.flatMap((event) => tagValues(event, "p"))]).slice(0, MOST_TOLD);
 }
 
 /** Asks everybody to forget events of one's own. */
@@ -46,7 +47,7 @@ export function deleteEventsAction(
       ...tagValues(event, "P"),
       ...itemsOf(event).map((id) => eventStore.getEvent(id)?.pubkey), // titles and labels went there without naming them
     ]);
-    const others = without(whoSpokeOf(events), [self, ...concerned]);
+    const others = without(whoIsIn(events), [self, ...concerned]);
     const request = await sign(await DeletionRequestFactory.forEvents(events, reason));
     await publish(request, [
       ...buildPublishGroups(self, repoCoords, concerned),
