@@ -11,12 +11,12 @@ const team = (private_: string) =>
     announcement(E, "M A | m E | m D"),
   );
 
-const OF_MAINTAINERS = "merge settings releases ci status labels";
+const OF_MAINTAINERS = "merge settings releases ci";
 it.each([
-  ["a maintainer", A, OF_MAINTAINERS, "merge status"],
+  ["a maintainer", A, OF_MAINTAINERS, "merge"],
   ["who is only invited", B, "", ""],
-  ["a moderator", C, "status labels", "status"],
-  ["a maintainer whom only a colleague still lists", D, "merge settings releases ci", "merge"],
+  ["a moderator", C, "", ""],
+  ["a maintainer whom only a colleague still lists", D, OF_MAINTAINERS, "merge"],
   ["nobody", undefined, "", ""],
 ])("gives %s these rights", (_, pubkey, expected, inPrivate) => {
   const given = (rights: Rights) =>

@@ -1,11 +1,18 @@
 import { expect, it } from "vitest";
-import { announcement, repositoryOf } from "@/events/authority/test-announcements";
+import {
+  A as ADA,
+  announcement,
+  B as BEN,
+  C as CLEO,
+  D as DORA,
+  E as EVE,
+  repositoryOf,
+} from "@/events/authority/test-announcements";
 import { repoCoordinate } from "@/events/coordinates";
 import { sampleEvent } from "@/events/sample-event";
 import type { ItemTimelineEntry } from "@/events/threads/item-timeline";
+import { unixNow } from "@/lib/newest-first";
 import { itemDestinations, itemRights, labelEventMap, mergeMentions, peopleNearItem } from "./item-facts";
-
-const [ADA, BEN, CLEO] = ["a", "b", "c"].map((letter) => letter.repeat(64)) as [string, string, string];
 
 function labelled(labels: string[], authorised = true): ItemTimelineEntry & { type: "label" } {
   const event = sampleEvent({ kind: 1985 });
@@ -15,8 +22,21 @@ function labelled(labels: string[], authorised = true): ItemTimelineEntry & { ty
 /** Maintained by Ben alone. */
 const GARDEN = repositoryOf(BEN, announcement(BEN, ""));
 const SECRET = repositoryOf(BEN, announcement(BEN, "private true"));
+/** This device's clock is a minute slow: to it, the issue was opened, and Cleo's time ended before that, in the future. */
+const opened = unixNow() + 60;
+const TEAM = repositoryOf(
+  BEN,
+  announcement(BEN, `M B | o C 100 ${opened - 30} | o D | m E 100 200 | m A`),
+  announcement(CLEO, "M B | o C"),
+  announcement(DORA, "M B | o D"),
+  announcement(EVE, "M B | m E"),
+  announcement(ADA, "M B | m A | m E"),
+);
 
 it.each([
+  ["a moderator", DORA, "open", TEAM, "isAuthorised canSetStatus canAnnotate"],
+  ["a moderator who left before it was opened", CLEO, "open", TEAM, "none"],
+  ["a maintainer whom only a colleague still lists", EVE, "open", TEAM, "canSayMerged"],
   ["a stranger", CLEO, "open", GARDEN, "none"],
   ["nobody", undefined, "open", GARDEN, "none"],
   ["a maintainer", BEN, "open", GARDEN, "isAuthorised canSetStatus canSayMerged canAnnotate"],
@@ -26,7 +46,8 @@ it.each([
   ["its author", ADA, "open", GARDEN, "isAuthorised canSetStatus canAnnotate"],
   ["its author in a private repository", ADA, "open", SECRET, "isAuthorised canSetStatus"],
 ] as const)("tells what may be done by %s", (_, visitor, status, repository, expected) => {
-  const rights = itemRights({ pubkey: ADA, status, repository }, visitor);
+  const event = sampleEvent({ kind: 1621, pubkey: ADA, created_at: opened });
+  const rights = itemRights({ event, status, repository }, visitor);
   const given = Object.entries(rights).flatMap(([right, has]) => (has ? [right] : []));
   expect(given.join(" ") || "none").toBe(expected);
 });

@@ -1,8 +1,10 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { rightsIn } from "@/events/authority/rights";
+import { judgeOf } from "@/events/authority/who-may-change-items";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { tagValues } from "@/events/tag-values";
 import type { ItemTimelineEntry, TimelineRevision } from "@/events/threads/item-timeline";
+import { unixNow } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 import type { ItemDetail } from "@/repo/items/item-detail";
 
@@ -17,20 +19,19 @@ export interface ItemRights {
   readonly canAnnotate: boolean;
 }
 
-/** People may change what they wrote themselves, besides what the repository's members may. */
+/** What would count if they said it now is what they may say. */
 export function itemRights(
-  { pubkey, status, repository }: Pick<ItemDetail, "pubkey" | "status" | "repository">,
+  { event, status, repository }: Pick<ItemDetail, "event" | "status" | "repository">,
   visitor: string | undefined,
 ): ItemRights {
-  const rights = rightsIn(repository, visitor);
-  const isAuthor = visitor === pubkey;
-  const isAuthorised = isAuthor || rights.status;
-  const isDeleted = status === "deleted";
+  const isAuthorised =
+    visitor !== undefined && judgeOf(repository)({ pubkey: visitor, created_at: unixNow() }, event);
+  const canSetStatus = isAuthorised && status !== "deleted";
   return {
     isAuthorised,
-    canSetStatus: isAuthorised && !isDeleted,
-    canSayMerged: rights.merge,
-    canAnnotate: (rights.labels || (isAuthor && !repository?.isPrivate)) && !isDeleted,
+    canSetStatus,
+    canSayMerged: rightsIn(repository, visitor).merge,
+    canAnnotate: canSetStatus && !repository?.isPrivate,
   };
 }
 
