@@ -24,6 +24,7 @@ interface Fields {
   on?: string;
   thread?: string;
   file?: string;
+  text?: string;
 }
 
 /** A patch that replies to another, by default a second later. Sent again, it has a letter after its name. */
@@ -38,7 +39,7 @@ function patch(name: string, replyTo?: string, fields: Fields = {}) {
       id: idOf(name),
       pubkey: fields.by ?? author,
       tags,
-      content: `Subject: [PATCH${fields.number ? ` ${fields.number}` : ""}] Plant ${name.replace(/(?<=\d)[b-d]$/, "")}\n\nAs in ${name}\n${fields.file ? `diff --git a/${fields.file} b/${fields.file}\n` : ""}`,
+      content: `Subject: [PATCH${fields.number ? ` ${fields.number}` : ""}] Plant ${name.replace(/(?<=\d)[b-d]$/, "")}\n\n${fields.text ?? `As in ${name}`}\n${fields.file ? `diff --git a/${fields.file} b/${fields.file}\n` : ""}`,
       ...(fields.at !== undefined && { created_at: fields.at }),
     }),
   );
@@ -190,6 +191,17 @@ test("a series is what its author and the maintainers sent", () => {
       ],
       {},
       ["1 2 3 4"],
+    ],
+    [
+      "a cover letter that comes last, and one whose patches are still to come",
+      [
+        patch("1", undefined, { number: "1/2" }),
+        patch("2", "1", { number: "2/2" }),
+        patch("late", "1", { number: "0/2", text: "Elif (2):\n  Plant 1\n  Plant\n    2" }),
+        patch("early", "1", { number: "0/2", text: "Elif (2):\n  Plant 2\n  Plant 3" }),
+      ],
+      {},
+      ["1 2 (early)"],
     ],
     [
       "patches that all answer the cover letter, one of them sent again",

@@ -1,7 +1,15 @@
 import type { Judge } from "@/events/authority/who-may-change-items";
 import { isDatedAhead } from "@/lib/newest-first";
 import type { PatchEvent } from "./patch-event";
-import { beginOfMailing, isFormOf, isInPlace, isResentAlone, isUnchanged, placeOf } from "./patch-places";
+import {
+  beginOfMailing,
+  isFormOf,
+  isInPlace,
+  isResentAlone,
+  isUnchanged,
+  namesLastPatches,
+  placeOf,
+} from "./patch-places";
 import { patchesOfThread, type SentPatch } from "./patch-thread";
 
 /** One version of a patch series. */
@@ -35,7 +43,7 @@ interface Version {
 /** The patches that aren't in the series, or not any more, each with where it stood; 0 for one that never had a place. */
 interface Displaced {
   readonly leftOut: Map<PatchEvent, number>;
-  /** Others were sent in their place. */
+  /** Others were sent in their place. A cover letter that came after its patches stands at -1. */
   readonly replaced: Map<PatchEvent, number>;
 }
 
@@ -104,7 +112,8 @@ function withPatch(
   const isPlaced = !patch.isCoverLetter && !isDatedAhead(patch.event);
   const place = isPlaced ? placeOf(sent, series, isMarked, isSent) : undefined;
   if (place === undefined || place >= MAX_SERIES_LENGTH) {
-    leftOut.set(patch, 0);
+    if (!version.letter && namesLastPatches(patch, series)) replaced.set(patch, -1);
+    else leftOut.set(patch, 0);
     return version;
   }
 
