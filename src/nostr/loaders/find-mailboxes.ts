@@ -22,7 +22,7 @@ import { addressLoader } from "./address-loaders";
 /** The relay list as the store holds it, without asking any relay for it. */
 function watchRelayList(store: EventStore, pubkey: string): Observable<NostrEvent | undefined> {
   return store.timeline({ kinds: [RELAY_LIST_KIND], authors: [pubkey] }).pipe(
-    map(([relayList]) => relayList),
+    map(() => store.getReplaceable(RELAY_LIST_KIND, pubkey)), // a timeline first repeats what it said last
     distinctUntilChanged(),
   );
 }

@@ -72,15 +72,18 @@ test("whoever has no relay list is written to where their client reads, once rel
   expect(await resolveRelayGroup(`inbox:${ada.pubkey}`)).toEqual([relay.url]);
 });
 
-test("whoever has moved since this page met them is written to where they were, and looked for", async () => {
-  const relay = await startRelay(relayList(2, ["r", "wss://new.example"]));
+test("whoever has moved is written to where they were, and as soon as the page knows where they are", async () => {
+  const ben = person("ben"); // whose list nothing has followed so far
+  const list = (created_at: number, url: string) => ben.sign({ kind: 10002, created_at, tags: [["r", url]] });
+  const relay = await startRelay(list(2, "wss://new.example"));
   lookupRelaysSetting.next([relay.url]);
-  eventStore.add(relayList(1, ["r", "wss://old.example"]));
-  expect(await resolveRelayGroup(`inbox:${ada.pubkey}`)).toEqual(["wss://old.example"]);
-  await vi.waitFor(
-    async () => expect(await resolveRelayGroup(`inbox:${ada.pubkey}`)).toEqual(["wss://new.example"]),
-    { timeout: 5000, interval: 100 },
-  );
+  eventStore.add(list(1, "wss://old.example"));
+  const found: (readonly string[])[] = [];
+  const resolve = async () => void found.push(await resolveRelayGroup(`inbox:${ben.pubkey}`));
+  const watching = startOutboxReResolution({ reResolveRelayGroups: resolve });
+  await resolve();
+  await vi.waitFor(() => expect(found).toEqual([["wss://old.example"], ["wss://new.example"]]), 5000);
+  watching.unsubscribe();
 });
 
 test("a relay list or repository that is met makes the outbox look again, once for each change of its outboxes", () => {
