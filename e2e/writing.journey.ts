@@ -210,6 +210,22 @@ export const journeys: Journeys = {
     await eventually(() => assert.deepEqual([...new Set(signersOf(1631))], [ada.pubkey]));
     assert.equal(answers().find(({ content }) => content === "Mended in main")?.pubkey, ada.pubkey);
     await says(page, "Is it?");
+
+    await page.goto(`${hedgerow}/issues`);
+    await chooseFromMenu(/Ben Achterberg/, "Ada Quill");
+    const title = page.getByRole("dialog", { name: "New Issue" }).getByLabel("Title");
+    await page.getByRole("button", { name: "New Issue" }).click();
+    await title.fill("The gate squeaks");
+    signer.isAway = true;
+    await page.keyboard.press("Enter");
+    await page.getByRole("button", { name: "Signing..." }).waitFor();
+    await page.keyboard.press("Escape");
+    await chooseFromMenu(/Ada Quill/, "Ben Achterberg");
+    await page.getByRole("button", { name: "New Issue" }).click();
+    signer.isAway = false;
+    await notice(page, "Issue created").waitFor();
+    await title.pressSequentially("The hinge is loose");
+    assert.equal(await title.inputValue(), "The hinge is loose");
   },
 
   "who composes a word can't choose anybody by ending it, and a key in the wrong place isn't searched for":

@@ -10,8 +10,8 @@ import { followOtherWindows, keysOnTheirWay, sendOnce } from "./texts-on-their-w
 interface Sending {
   /** Whether a text of the active account is on its way. Meanwhile other accounts can write in the same place. */
   isSending: boolean;
-  /** Sends the draft as it stands, unless any window is sending it already. */
-  sendOnce: (send: (draft: DraftRecord) => Promise<void>) => Promise<void>;
+  /** Sends the draft that has this key by now, as it stands, unless any window is sending it already. */
+  sendOnce: (send: (draft: DraftRecord, key: string) => Promise<void>) => Promise<void>;
   /** For a text that nobody signed in for. It goes along with whoever does, since it may still be refused. */
   signInToSend: (send: () => void) => void;
 }
@@ -26,7 +26,7 @@ export function useSending(draftScope: string): Sending {
     isSending: use$(keysOnTheirWay).has(ownKey),
     sendOnce(send) {
       const key = keyNow();
-      return sendOnce(key, () => send(readDraftEntry(key).draft));
+      return sendOnce(key, () => send(readDraftEntry(key).draft, key));
     },
     signInToSend(send) {
       const pressed = readDraftEntry(keyNow()).draft;

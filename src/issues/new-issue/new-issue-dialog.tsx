@@ -1,6 +1,7 @@
 import { CircleDot, Plus } from "lucide-react";
 import { useMemo, useState } from "react";
 import { newIssueDraftScope } from "@/conversation/drafts/draft-scopes";
+import { draftKey } from "@/conversation/drafts/draft-store";
 import { useDraft } from "@/conversation/drafts/use-draft";
 import { repoCoordinate } from "@/events/coordinates";
 import { useIsBuzzRepo, useRepoContext } from "@/repo/repo-context";
@@ -20,12 +21,15 @@ export function NewIssueButton() {
   const isBuzz = useIsBuzzRepo();
   const scope = newIssueDraftScope(repoCoordinate(pubkey, identifier));
   const { key, hasDraft } = useDraft(scope);
-  const [openKey, setOpenKey] = useState<string>();
-  const [knownKeys, setKnownKeys] = useState<readonly string[]>([]);
-  if (!knownKeys.includes(key)) {
-    setKnownKeys([...knownKeys, key]);
-    if (hasDraft) setOpenKey(key);
-  }
+  /** Whether the form of each writer is open, by the key of their draft. */
+  const [forms, setForms] = useState<Readonly<Record<string, boolean | undefined>>>({});
+  const setOpen = (writerKey: string, isOpen: boolean) =>
+    setForms((others) => ({ ...others, [writerKey]: isOpen }));
+  const anonymousKey = draftKey(undefined, scope);
+  // Who signs in to send goes on in the same form, though they may have closed one of their own before.
+  const isSignedInSince = key !== anonymousKey && forms[anonymousKey] === true;
+  if (isSignedInSince || forms[key] === undefined)
+    setForms({ ...forms, [anonymousKey]: undefined, [key]: hasDraft });
 
   const isOver = repo.coordinateStatus === "archived" || repo.coordinateStatus === "deleted";
   if (isOver || isBuzz || repo.confirmedMemberCoordinates.length === 0) return null;
@@ -35,37 +39,28 @@ export function NewIssueButton() {
         size="sm"
         onPointerEnter={() => newIssueForm.preload()}
         onFocus={() => newIssueForm.preload()}
-        onClick={() => setOpenKey(key)}
+        onClick={() => setOpen(key, true)}
       >
         <Plus aria-hidden />
         New Issue
       </Button>
-      {openKey === key && (
-        <NewIssueDialog
-          key={key}
-          scope={scope}
-          onClose={() => setOpenKey(undefined)}
-          onUndoDiscard={() => setOpenKey(key)}
-        />
-      )}
+      {forms[key] && <NewIssueDialog key={key} draftKey={key} scope={scope} setOpen={setOpen} />}
     </>
   );
 }
 
-function NewIssueDialog({
-  scope,
-  onClose,
-  onUndoDiscard,
-}: {
+interface NewIssueDialogProps {
+  draftKey: string;
   scope: string;
-  onClose: () => void;
-  onUndoDiscard: () => void;
-}) {
+  setOpen: (writerKey: string, isOpen: boolean) => void;
+}
+
+function NewIssueDialog({ draftKey: key, scope, setOpen }: NewIssueDialogProps) {
   const { repo } = useRepoContext();
   const priorityPubkeys = useMemo(() => [...repo.confirmedMembers], [repo]);
   const NewIssueForm = useLazyPart(newIssueForm);
   return (
-    <Dialog open onOpenChange={(isOpen) => !isOpen && onClose()}>
+    <Dialog open onOpenChange={(isOpen) => setOpen(key, isOpen)}>
       <DialogContent className="max-w-2xl">
         <DialogHeader>
           <DialogTitle className="flex items-center gap-2 max-sm:justify-center">
@@ -81,8 +76,7 @@ function NewIssueDialog({
             repoCoords={repo.confirmedMemberCoordinates}
             draftScope={scope}
             priorityPubkeys={priorityPubkeys}
-            onClose={onClose}
-            onUndoDiscard={onUndoDiscard}
+            setOpen={setOpen}
           />
         ) : (
           <Skeleton className="h-112" />

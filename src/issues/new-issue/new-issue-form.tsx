@@ -27,18 +27,11 @@ interface NewIssueFormProps {
   repoCoords: readonly RepoCoordinate[];
   draftScope: string;
   priorityPubkeys: readonly string[];
-  onClose: () => void;
-  /** A text was discarded, the form closed, and now it is wanted after all. */
-  onUndoDiscard: () => void;
+  /** Shows or closes the form of whoever writes under this key. By the time that a text is sent, that may be somebody else. */
+  setOpen: (writerKey: string, isOpen: boolean) => void;
 }
 
-export function NewIssueForm({
-  repoCoords,
-  draftScope,
-  priorityPubkeys,
-  onClose,
-  onUndoDiscard,
-}: NewIssueFormProps) {
+export function NewIssueForm({ repoCoords, draftScope, priorityPubkeys, setOpen }: NewIssueFormProps) {
   const { isSending, sendOnce, signInToSend } = useSending(draftScope);
   const id = useId();
   const pubkey = useActivePubkey();
@@ -55,7 +48,7 @@ export function NewIssueForm({
   const lacksLabel = () => labelsField.current?.addTyped() === false;
   const { run } = useAction(async (runner: ActionRunner) => {
     if (lacksLabel()) return;
-    await sendOnce(async (sent) => {
+    await sendOnce(async (sent, sentKey) => {
       const subject = textToSend(sent.subject);
       const body = sent.body.trim() && textToSend(sent.body);
       await runner.run(createIssueAction, repoCoords, subject, body, {
@@ -65,7 +58,7 @@ export function NewIssueForm({
       });
       clearDraft(sent);
       toast({ title: "Issue created", description: subject });
-      onClose();
+      setOpen(sentKey, false);
     });
   });
   const submit = (runner: ActionRunner) => void run("Failed to create issue", runner);
@@ -163,9 +156,9 @@ export function NewIssueForm({
           variant="outline"
           disabled={isBusy}
           onClick={() => {
-            if (hasDraft) discard(onUndoDiscard);
+            if (hasDraft) discard(() => setOpen(key, true));
             else clear();
-            onClose();
+            setOpen(key, false);
           }}
         >
           {hasDraft ? "Discard" : "Cancel"}
