@@ -92,18 +92,19 @@ function listenToOtherWindows(): void {
   if (isListening || typeof window === "undefined") return;
   isListening = true;
   window.addEventListener("storage", ({ key, storageArea }) => {
-    if (storageArea !== localStorage) return;
-    if (key === null) entries.clear();
-    else if (key.startsWith(KEY_PREFIX)) entries.delete(key);
-    else return;
-    tellEverybody();
+    if (storageArea === localStorage && (key === null || key.startsWith(KEY_PREFIX))) readAgain(key);
   });
   // A page that the browser kept aside, for when its reader goes back to it, heard nothing of the others meanwhile.
   window.addEventListener("pageshow", ({ persisted }) => {
-    if (!persisted) return;
-    for (const [key, { saved }] of [...entries]) if (saved) entries.delete(key);
-    tellEverybody();
+    if (persisted) readAgain(null);
   });
+}
+
+/** One draft, or all of them. What the device had no room for is nowhere else than here, and stays. */
+function readAgain(changed: string | null): void {
+  for (const [key, { saved }] of [...entries])
+    if (saved && (changed === null || changed === key)) entries.delete(key);
+  tellEverybody();
 }
 
 function tellEverybody(): void {

@@ -204,6 +204,8 @@ it("typing goes on without storage, and a stored text stays where it is while th
   write(composer, "Still here");
   expect(composer.current).toMatchObject({ draft: { body: "Still here" }, saved: false, hasDraft: true });
   expect(open().current.draft.body).toBe("Still here");
+  inAnotherWindow(keyOf(ada)); // which sends an older text
+  expect(composer.current.draft.body).toBe("Still here");
 });
 
 it("screens know where there are drafts, and are drawn anew only when one begins or ends", () => {
