@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { configure, render, screen } from "@testing-library/react";
 import { useLayoutEffect } from "react";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { LazyPart, useLazyPart } from "./lazy-part";
 
 configure({ asyncUtilTimeout: 10_000 });
@@ -30,4 +30,26 @@ it("fetches a part again that couldn't be fetched ahead of time", async () => {
   await expect(flaky.load()).rejects.toThrow();
   await flaky.load();
   expect(flaky.component).toBeDefined();
+});
+
+function Card({ from }: { from: LazyPart<object> }) {
+  const Part = useLazyPart(from);
+  return Part && <Part />;
+}
+
+it("asks whoever is writing to reload the page for a part of a new version; nobody else is asked", async () => {
+  vi.stubGlobal("fetch", async () => new Response());
+  const gone = new LazyPart<object>(async () => {
+    throw new Error("Failed to fetch dynamically imported module");
+  });
+  const { unmount } = render(
+    <>
+      <textarea defaultValue="Half a sentence" />
+      <Card from={gone} />
+    </>,
+  );
+  expect(await screen.findByRole("button", { name: "Reload page" })).toBeTruthy();
+  expect(screen.getByRole("textbox")).toHaveProperty("value", "Half a sentence");
+  unmount();
+  await expect(gone.loadIfInReach()).rejects.toThrow();
 });

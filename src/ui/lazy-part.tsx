@@ -1,4 +1,5 @@
 import { type FunctionComponent, type ReactNode, useEffect, useState } from "react";
+import { Button } from "./controls/button";
 import { RetryControls } from "./feedback/retry-controls";
 import { type RecoveryState, useAutoRetry } from "./feedback/use-auto-retry";
 
@@ -11,6 +12,17 @@ export async function isSiteInReach(): Promise<boolean> {
     ({ ok }) => ok,
     () => false,
   );
+}
+
+/** Whether the server has another version by now: this page can't use the parts of that. */
+let isOutdated = false;
+
+/** Whether somebody has typed what a reload might lose. */
+function isTextWritten(): boolean {
+  const fields = document.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(
+    "input:read-write, textarea:read-write",
+  );
+  return [...fields].some(({ value }) => value.trim() !== "");
 }
 
 /** What stands in the place of a part that couldn't be fetched. */
@@ -52,13 +64,22 @@ export class LazyPart<Props> {
     this.load().catch(() => {});
   }
 
-  /** Whether it came. It throws if it doesn't although the server answers: then the server has another version. */
+  /**
+   * Whether it came. It throws if it doesn't although the server answers: then the server has another version, and the
+   * page is loaded anew, unless somebody is writing on it.
+   */
   async loadIfInReach(): Promise<boolean> {
     try {
       await this.load();
     } catch {
       if (!(await isSiteInReach())) return false;
-      await this.load();
+      try {
+        await this.load();
+      } catch (error) {
+        if (!isTextWritten()) throw error;
+        isOutdated = true;
+        return false;
+      }
     }
     return true;
   }
@@ -81,8 +102,20 @@ function useRecovery<Props>(part: LazyPart<Props>): RecoveryState {
 export function MissingPart({ recovery }: { recovery: RecoveryState }) {
   return (
     <span role="alert" className="flex flex-col items-start gap-3 p-4 text-sm">
-      This part of Brambleport couldn't be fetched: its server can't be reached.
-      <RetryControls recovery={recovery} />
+      {isOutdated ? (
+        <>
+          This part of Brambleport couldn't be fetched: there is a new version. Send or save what you are
+          writing, then reload the page.
+          <Button variant="outline" size="sm" onClick={() => window.location.reload()}>
+            Reload page
+          </Button>
+        </>
+      ) : (
+        <>
+          This part of Brambleport couldn't be fetched: its server can't be reached.
+          <RetryControls recovery={recovery} />
+        </>
+      )}
     </span>
   );
 }
