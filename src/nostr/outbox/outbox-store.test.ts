@@ -110,12 +110,12 @@ test("the last send is no send without a network: the next visit tries again", a
   expect(last.sentTo()).toEqual([]);
 });
 
-test("what can't be stored is neither sent nor listed", async () => {
+test("what can't be stored is neither sent nor listed, and its author reads what to do", async () => {
   const page = await openPage({ "index-relays": [A] });
   vi.spyOn(indexedDB, "open").mockImplementation(() => {
-    throw new Error("no storage");
+    throw new DOMException("Access is denied for this document.", "SecurityError");
   });
-  await expect(page.outbox.publish(note(), ["index-relays"])).rejects.toThrow("no storage");
+  await expect(page.outbox.publish(note(), ["index-relays"])).rejects.toThrow("let this site store data");
   expect([page.outbox.items$.value, page.sentTo()]).toEqual([[], []]);
 });
 
