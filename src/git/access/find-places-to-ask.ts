@@ -2,7 +2,8 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import { filter, firstValueFrom, from, map, type Observable, of, startWith, switchMap } from "rxjs";
 import { isPrivateRelay } from "@/device/private-repository-registry";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
-import { PRIVATE_GIT_RELAY_LIST_KIND } from "@/events/event-kinds";
+import { repoCoordinate } from "@/events/coordinates";
+import { PRIVATE_GIT_RELAY_LIST_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { isDoneWithin } from "@/lib/done-within";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { without } from "@/lib/sets";
@@ -10,7 +11,7 @@ import { eventStore } from "@/nostr/event-store";
 import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
 import { relayPool } from "@/nostr/relay-pool";
 import { queryRelayToCompletion } from "@/nostr/subscriptions/query-to-completion";
-import { type PlacesToAsk, type Wanted, whereToAsk } from "@/nostr/where-to-ask";
+import { holdBack, type PlacesToAsk, type Wanted, whereToAsk } from "@/nostr/where-to-ask";
 import { admitPrivateServices, type PrivateReader, privateReader$ } from "./private-reader";
 import { isPrivateGitService } from "./private-service-detection";
 
@@ -27,13 +28,21 @@ const LONGEST_SILENCE_MS = 8000;
 export function findPlacesToAsk(wanted: Wanted): Observable<PlacesToAsk> {
   const wellKnown = normalizeRelayUrlList([...gitIndexRelaysSetting.value, ...extraRelaysSetting.value]);
   const unknown = without(normalizeRelayUrlList(wanted.relays ?? []), wellKnown);
-  const checks = unknown.map((relay) => isPrivateGitService(relay).catch(() => false));
+  const silent = new Set(unknown);
+  const checks = unknown.map((relay) =>
+    isPrivateGitService(relay)
+      .then(() => silent.delete(relay))
+      .catch(() => false),
+  );
   const isDecided = Promise.all([
     isDoneWithin(LONGEST_CHECK_MS, Promise.all(checks)),
     unknown.length > 0 && isDoneWithin(LONGEST_LIST_READING_MS, ownRelaysKnown()),
   ]);
   return from(isDecided).pipe(
     switchMap((): Observable<PlacesToAsk> => {
+      // Public relays may then be asked for an id, which tells nothing of a private event, but for no repository's name.
+      if (silent.size > 0 && "kind" in wanted && wanted.kind === REPO_STATE_KIND)
+        holdBack(repoCoordinate(wanted.pubkey, wanted.identifier ?? ""))("doubtful");
       const places = whereToAsk(wanted);
       if (typeof places === "string") return of(places);
       return privateReader$.pipe(

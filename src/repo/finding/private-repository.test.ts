@@ -247,6 +247,9 @@ it("asks to log in, and tells nobody which repository was meant", async () => {
 });
 
 it("names no repository in public while a service in its address doesn't tell what it is", async () => {
+  const branches = { kind: 30618, pubkey: ada.pubkey, identifier, relays: ["ws://127.0.0.1:1"] };
+  const link = findPlacesToAsk(branches).pipe(filter((places) => places !== "undecided"));
+  expect(await firstValueFrom(link)).toEqual([]);
   const page = open(ada, "ws://127.0.0.1:1");
   await expect.poll(() => page()?.privateProbe.status).toBe("absent");
   await timeToLookAround();
