@@ -70,6 +70,16 @@ describe("who maintained the repository of A", () => {
   });
 });
 
+it("counts no moderator who has begun to lead a copy of their own, and lists somebody from here", () => {
+  const { roleHistory } = repositoryOf(
+    A,
+    announcement(A, "M A | m B 30 | o C 10"),
+    announcement(B, "M A 30 | m B 30"),
+    announcement(C, "M A 10 50 | M C 50 | o C 10 | m B 30"),
+  );
+  expect([40, 60].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual(["ABC", "AB"]);
+});
+
 describe("resolved records", () => {
   it("prefer the selected maintainer", () => {
     const history = repositoryOf(

@@ -101,7 +101,10 @@ function authorityAt(history: RoleHistory, time: number): Authority {
     const listsMember = [...members].some(
       (member) => member !== candidate && (own.maintainers.has(member) || own.moderators.has(member)),
     );
-    if (isListed && listsMember && own.moderators.has(candidate)) members.add(candidate);
+    // Who leads a copy of their own, or follows such a lead, moderates that one.
+    const lead = leadFrom(candidate, rolesOf);
+    const isHere = lead === undefined || maintainers.has(lead);
+    if (isListed && listsMember && isHere && own.moderators.has(candidate)) members.add(candidate);
   }
   return { maintainers, members };
 }
