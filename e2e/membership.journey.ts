@@ -295,11 +295,10 @@ export const journeys: Journeys = {
     await carryOn(ben);
     const joining = await carryOn(chioma);
     await joining.goto(`/${ben.npub}/reedbed`);
+    await joining.getByText("Your copy of it will follow this one").waitFor();
+    await expectAccessible(joining);
     await joining.getByRole("button", { name: "Accept invitation" }).click();
-    await joining.getByText("You maintain a separate repository of this name").waitFor();
-    await joining.getByRole("link", { name: "advanced repair" }).click();
-    await chooseLead(joining, "Ben Achterberg leads");
-    await joining.getByText("Replacement published.").waitFor();
+    await notice(joining, "Acceptance published").waitFor();
     await joining.getByRole("link", { name: "Settings", exact: true }).click();
     await joining.getByRole("heading", { name: "Repository settings" }).waitFor();
   },

@@ -61,7 +61,7 @@ export async function publishRepair({
         await account.publish(signed, publicationGroups(signed, [coordinate]));
         onPublished(signed.id);
       };
-      const signBranches = takeOver && takeOverBranches(repo.identifier, takeOver);
+      const signBranches = takeOver && takeOverBranches(repo, takeOver);
       if (signBranches && isTurning) {
         // While the person still belongs to the other team, its git servers would follow what they sign for this one.
         const publish: typeof account.publish = async (...state) => {

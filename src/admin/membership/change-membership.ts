@@ -78,7 +78,8 @@ export async function changeMembership(
   const { known, plan } = await planChange(page, intent, options);
   const openServers: OpenServers = (cloneUrls, signal) =>
     openGitServers(cloneUrls, isPrivate, account, signal);
-  const restored = options.restoresBranches ? plan.fallBack?.older : undefined;
+  const { toSign } = plan;
+  const restored = options.restoresBranches ? toSign?.older : undefined;
   const standing = restored ? new RepositoryState(restored) : page.repoState;
   await probeStateCommitsAvailable(standing, plan.after.cloneUrls, openServers);
   if (standing)
@@ -88,26 +89,28 @@ export async function changeMembership(
     );
   const delivery = deliveryRelays(known, plan, isPrivate);
 
-  if (restored) {
-    await actionRunner.run(takeOverBranches, identifier, {
-      state: restored,
-      elsewhere: [],
-      rival: undefined,
-    });
-  } else if (plan.fallBack) {
-    const { state, older: rival } = plan.fallBack;
-    const elsewhere = await readRefsToKeep(known.view, state, openServers);
-    await actionRunner.run(takeOverBranches, identifier, { state, elsewhere, rival });
-  }
+  const branches = restored
+    ? { state: restored, elsewhere: [], rival: undefined }
+    : toSign && { ...toSign, elsewhere: await readRefsToKeep(known.view, toSign.state, openServers) };
   const signed = await signMembershipChange(account, plan.template);
   // Approving may take a minute, in which another window or device changed the same announcement.
-  refuseWhilePending();
-  const texts = currentRepositoryTexts(identifier, known.view.confirmedMaintainers);
-  if (eventStore.versionToReplace(signed)?.id !== plan.replacedId || (texts && !sameTexts(texts, known.view)))
-    refuseMembershipMutation(
-      "concurrent_change",
-      "The repository was changed elsewhere while this waited for your signature, so nothing was published. Look at the maintainers again, then try once more.",
-    );
+  const refuseIfChanged = () => {
+    refuseWhilePending();
+    const texts = currentRepositoryTexts(identifier, known.view.confirmedMaintainers);
+    if (
+      eventStore.versionToReplace(signed)?.id !== plan.replacedId ||
+      (texts && !sameTexts(texts, known.view))
+    )
+      refuseMembershipMutation(
+        "concurrent_change",
+        "The repository was changed elsewhere while this waited for your signature, so your change was not published. Look at the maintainers again, then try once more.",
+      );
+  };
+  refuseIfChanged();
+  if (branches) {
+    await actionRunner.run(takeOverBranches, repo, branches);
+    refuseIfChanged();
+  }
   if (isPrivate) await publishPrivateChange(signed, repo.selectedCoordinate);
   else {
     await publishChange(signed, delivery.all);

@@ -158,6 +158,13 @@ describe("what each change writes", () => {
       "M A | m B 10 | m D 0 5000 | maintainers A B",
     ],
     [
+      "somebody accepts who has a repository of their own",
+      [announcement(A, "M A | m B 10"), announcement(B, "M B | m D 20")],
+      B,
+      { type: "accept" },
+      "M A | m B 10 | m D 20 5000 | maintainers A B",
+    ],
+    [
       "an invitation to somebody who left, and whom only a colleague had listed",
       [
         announcement(A, "M A | m C 10"),
@@ -337,7 +344,9 @@ test("the branches stay where they are, whoever joins or goes", () => {
     );
   const back = [announcement(A, "M A | m B 10 20 30"), announcement(B, "M A 10 | m B 10 20")];
   const accept = { type: "accept" } as const;
-  expect(() => plan(B, accept, back, signed(A, 900), signed(B, 950))).toThrow(/has signed other branches/);
+  const ofTeam = signed(A, 900);
+  const ofOwn = signed(B, 950);
+  expect(plan(B, accept, back, ofTeam, ofOwn).toSign).toMatchObject({ state: ofTeam, rival: ofOwn });
   expect(plan(B, accept, back, signed(A, 900), signed(B, 15)).expectation.expectedMaintainers).toEqual([
     A,
     B,
@@ -347,8 +356,8 @@ test("the branches stay where they are, whoever joins or goes", () => {
   const remove = { type: "remove", targetPubkey: B } as const;
   const states = [signed(A, 900), signed(B, 950)];
   const others = [...team, announcement(C, "M A 10 | m C 10")];
-  expect(plan(A, remove, others, ...states).fallBack?.state).toEqual(states[1]); // A signs the same first
-  expect(plan(A, remove, others, signed(B, 900), signed(A, 950)).fallBack).toBeUndefined();
+  expect(plan(A, remove, others, ...states).toSign?.state).toEqual(states[1]); // A signs the same first
+  expect(plan(A, remove, others, signed(B, 900), signed(A, 950)).toSign).toBeUndefined();
   expect(() => plan(B, { type: "leave" }, others, ...states)).toThrow(/would go back to an older state/);
   const listing = announcement(C, "M A 10 | m C 10 | m B 10");
   expect(plan(A, remove, [...team, listing], ...states).expectation.expectedMaintainers).toEqual([A, B, C]);
@@ -411,8 +420,8 @@ describe("refusals, before anything is signed", () => {
     ["the lead leaves", [lead, member], A, { type: "leave" }, "unsupported_lead_transition"],
     ["nobody invited this person", [lead], D, { type: "accept" }, "membership_side_effect"],
     [
-      "an announcement of the invited person's own",
-      [lead, announcement(C, "M C")],
+      "the lead of another team of that name",
+      [lead, announcement(C, "M C | m D"), announcement(D, "M C | m D")],
       C,
       { type: "accept" },
       "unsupported_existing_announcement",
@@ -485,8 +494,8 @@ test.each([
     sampleEvent({ kind: 30618, pubkey, created_at: 900 - age, tags: [["d", "docs"]] }),
   );
   const situation = { view: repositoryOf(A, ...announcements), announcements, states, deletions: [] };
-  const { fallBack } = preflightMembershipIntent(situation, { actor, intent, now: 5000, graspServers: [] });
-  expect(fallBack).toMatchObject({ state: states[0], older: undefined });
+  const { toSign } = preflightMembershipIntent(situation, { actor, intent, now: 5000, graspServers: [] });
+  expect(toSign).toMatchObject({ state: states[0], older: undefined });
 });
 
 test("an invitation that was taken back before it was answered can be given again", () => {

@@ -1,15 +1,11 @@
 import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
-import {
-  analyzeAnnouncementRoles,
-  listedMemberPubkeys,
-  listedRoleKeys,
-} from "@/events/authority/announcement-roles";
+import { analyzeAnnouncementRoles, listedRoleKeys } from "@/events/authority/announcement-roles";
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import { relevantWarnings } from "@/events/authority/relevant-warnings";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { earliestUniqueCommitOf, withCurrentTexts } from "@/events/repository/announcement-builder";
-import { type BranchFallBack, branchesAfterChange } from "@/events/repository/standing-branches";
+import { type BranchesToSign, branchesAfterChange } from "@/events/repository/standing-branches";
 import { listedTagValues } from "@/events/tag-values";
 import { isDatedAhead, latestEventByPubkey } from "@/lib/newest-first";
 import { sortedUnique, unique, without } from "@/lib/sets";
@@ -38,8 +34,7 @@ export interface MembershipPlan {
   /** The announcement that it replaces: another one means that something changed meanwhile. */
   readonly replacedId: string | undefined;
   readonly after: RepositoryView;
-  /** Set when whoever signed the branches last goes: the person signs them anew first. */
-  readonly fallBack: BranchFallBack | undefined;
+  readonly toSign: BranchesToSign | undefined;
 }
 
 /** Builds the announcement that makes the change, or refuses it. Nothing is signed or sent. */
@@ -79,13 +74,13 @@ export function preflightMembershipIntent(
   if (!resolved)
     refuseMembershipMutation("membership_side_effect", "The repository can’t be read after this change.");
   assertIntentRoleEffect(preflight.own, simulated, intent, preflight.lead);
-  let fallBack: BranchFallBack | undefined;
+  let toSign: BranchesToSign | undefined;
   if (intent.type !== "repair-self-defer") {
     assertMembershipOutcome(view, resolved, intent, actor);
     refuseJoiningElsewhere(preflight, (target) =>
       [announcements, after].map((events) => resolveFor(target, events)),
     );
-    fallBack = findFallBack(preflight, resolved);
+    toSign = findBranchesToSign(preflight, resolved);
     refuseAlteredRights(preflight, resolved, template.created_at, (lead) =>
       [announcements, after].map((events) => resolveFor(lead, events)),
     );
@@ -95,7 +90,7 @@ export function preflightMembershipIntent(
     template,
     replacedId: preflight.own?.id,
     after: resolved,
-    fallBack,
+    toSign,
     expectation: {
       actorPubkey: actor,
       intent,
@@ -189,18 +184,13 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
   // Who is invited reads on accepting how to join a repository of their own to this one.
   const ownCopy = resolveRepositoryView([...announcements, ...deletions], actor, view.identifier);
   const isApart = ownCopy?.confirmedMaintainers.includes(actor) && ownCopy.componentId !== view.componentId;
-  const own = current.get(actor);
-  // An announcement from before there were roles may just list the people of a team that its author was in.
-  const merelyLists =
-    ownCopy?.confirmedMaintainers.length === 1 &&
-    own !== undefined &&
-    !analyzeAnnouncementRoles(own).hasIndexedRoles &&
-    listedMemberPubkeys(own).length > 1;
+  // Who isn't here would be left behind.
+  const others = without(ownCopy?.confirmedMaintainers ?? [], [actor, ...view.confirmedMaintainers]);
   const isLed = preflight.lead !== undefined; // else that has to be mended first
-  if (joining.includes(actor) && isApart && !merelyLists && isLed)
+  if (joining.includes(actor) && isApart && others.length > 0 && isLed)
     refuseMembershipMutation(
       "unsupported_existing_announcement",
-      `You maintain a separate repository of this name. To join this one, choose ${preflight.lead} as the lead in advanced repair.`,
+      `You maintain a separate repository of this name with ${others.join(", ")}. To join this one, choose ${preflight.lead} as the lead in advanced repair.`,
     );
   if (fields && !roster)
     refuseMembershipMutation(
@@ -238,10 +228,10 @@ function refuseJoiningElsewhere(
 }
 
 /** Who comes or goes must not move the branches. */
-function findFallBack(
+function findBranchesToSign(
   { view, states, roster, actor }: Preflight,
   resolved: RepositoryView,
-): BranchFallBack | undefined {
+): BranchesToSign | undefined {
   const after = [...resolved.confirmedMaintainers, ...(roster?.addPubkeys ?? [])];
   const branches = branchesAfterChange(states, view.confirmedMaintainers, after);
   if (branches.kind === "stay") return undefined;
@@ -249,21 +239,26 @@ function findFallBack(
     // Signed once more by somebody else, the branches stay also when whoever signed them last deletes their copy.
     const isNeeded = resolved.confirmedMaintainers.includes(branches.to.pubkey);
     const { state } = branches;
-    return isNeeded && state.pubkey !== actor ? { kind: "fall-back", state, older: undefined } : undefined;
+    return isNeeded && state.pubkey !== actor ? { state, older: undefined, rival: undefined } : undefined;
   }
   if (branches.kind === "replaced") {
-    const { by } = branches;
-    const ofOwn = `${by.pubkey} has signed other branches of their own`;
+    const { state, by: rival } = branches;
+    const isOwn = rival.pubkey === actor;
+    const ofOwn = isOwn
+      ? "You have signed other branches of your own"
+      : `${rival.pubkey} has signed other branches of their own`;
+    if (isDatedAhead(rival))
+      refuseMembershipMutation(
+        "unsupported_existing_state",
+        `${ofOwn} with a date that is still to come, which would replace those of the repository until then. ${isOwn ? "Delete your copy of it, and ask to be invited again." : "Once they have deleted their copy, this can be done."}`,
+      );
+    if (state) return { state, older: undefined, rival };
     return refuseMembershipMutation(
       "unsupported_existing_state",
-      !isDatedAhead(by)
-        ? `${ofOwn} since, which would replace those of the repository. Once a maintainer has merged or pushed something here, this can be done.`
-        : by.pubkey === actor
-          ? "You have signed other branches of your own with a date that is still to come, which would replace those of the repository until then. Delete your copy of it, and ask to be invited again."
-          : `${ofOwn} with a date that is still to come, which would replace those of the repository until then. Once they have deleted their copy, this can be done.`,
+      `${ofOwn}, and nobody has signed those of the repository yet. Once a maintainer has merged or pushed something here, this can be done.`,
     );
   }
-  if (resolved.confirmedMaintainers.includes(actor)) return branches;
+  if (resolved.confirmedMaintainers.includes(actor)) return { ...branches, rival: branches.older };
   return refuseMembershipMutation(
     "state_conflict",
     `The branches stand where ${branches.state.pubkey} signed them last, and would go back to an older state. Once another maintainer has merged or pushed something, this can be done. In advanced repair it can be done at once.`,

@@ -3,7 +3,7 @@ import { standingAnnouncements } from "@/events/authority/maintainer-graph";
 import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
-import type { BranchFallBack } from "@/events/repository/standing-branches";
+import type { BranchesToSign } from "@/events/repository/standing-branches";
 import { unixNow } from "@/lib/newest-first";
 import { preflightMembershipIntent } from "./membership-preflight";
 import type { RosterChange } from "./roster-role-tags";
@@ -18,8 +18,7 @@ export interface RosterPreview {
   readonly kept: readonly { readonly pubkey: string; readonly listedBy: readonly string[] }[];
   /** They needn't accept: they never laid down the role that they had. */
   readonly backAtOnce: readonly string[];
-  /** Set when somebody goes who signed the branches last. */
-  readonly fallBack: BranchFallBack | undefined;
+  readonly toSign: BranchesToSign | undefined;
 }
 
 /** From what the page knows; nothing where the change will be refused. */
@@ -31,7 +30,7 @@ export function previewRosterChange(
   if (roster.addPubkeys.length + roster.removePubkeys.length === 0) return undefined;
   const actor = repo.selectedMaintainer;
   try {
-    const { after, fallBack } = preflightMembershipIntent(
+    const { after, toSign } = preflightMembershipIntent(
       { view: repo, announcements: standingAnnouncements(repo), states, deletions: [] },
       { actor, intent: { type: "update-roster", ...roster }, graspServers: [], now: unixNow() },
     );
@@ -56,7 +55,7 @@ export function previewRosterChange(
           .map(({ from }) => from),
       })),
       backAtOnce: roster.addPubkeys.filter(stays),
-      fallBack,
+      toSign,
     };
   } catch (error) {
     if (error instanceof RepositoryMembershipMutationRefusal) return undefined;

@@ -1,15 +1,20 @@
+import type { RepositoryView } from "@/events/authority/repository-view";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
 import type { StandingBranches } from "@/events/repository/standing-branches";
 import { RepositoryStateFactory } from "@/events/repository/state-event";
 import type { Action } from "@/identity/accounts/action-runner";
 import { isDatedAhead } from "@/lib/newest-first";
+import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import { replaceEvent } from "@/nostr/read-before-write/replace-event";
 
 /** Signs the branches as they stand, which only counted because of somebody who goes. */
-export function takeOverBranches(identifier: string, { state, elsewhere, rival }: StandingBranches): Action {
+export function takeOverBranches(
+  { identifier, selectedCoordinate }: Pick<RepositoryView, "identifier" | "selectedCoordinate">,
+  { state, elsewhere, rival }: StandingBranches,
+): Action {
   return ({ self, sign, publish }) =>
     replaceEvent({
       address: { kind: REPO_STATE_KIND, pubkey: self, identifier },
@@ -21,7 +26,10 @@ export function takeOverBranches(identifier: string, { state, elsewhere, rival }
         const event = await sign(
           await RepositoryStateFactory.takeOver(identifier, state, elsewhere, outdone),
         );
-        await publish(event, publicationGroups(event, [repoCoordinate(self, identifier)]));
+        await publish(
+          event,
+          publicationGroups(event, unique([selectedCoordinate, repoCoordinate(self, identifier)])),
+        );
       },
     });
 }

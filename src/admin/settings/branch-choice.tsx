@@ -1,5 +1,5 @@
 import { Fragment } from "react";
-import { type BranchFallBack, compareStates, type RefChanges } from "@/events/repository/standing-branches";
+import { type BranchesToSign, compareStates, type RefChanges } from "@/events/repository/standing-branches";
 import { UserName } from "@/identity/people/user-link";
 import { shortRefName } from "@/lib/ref-name";
 import { RadioGroup, RadioGroupItem } from "@/ui/controls/radio-group";
@@ -7,13 +7,13 @@ import { Names } from "@/ui/name";
 import { useRelativeTime } from "@/ui/ticking-time";
 
 interface BranchChoiceProps {
-  fallBack: BranchFallBack;
+  branches: BranchesToSign;
   restores: boolean;
   onChoose: (restores: boolean) => void;
 }
 
 /** Whoever is removed may have put the branches where they are for good or for bad. */
-export function BranchChoice({ fallBack: { state, older }, restores, onChoose }: BranchChoiceProps) {
+export function BranchChoice({ branches: { state, older }, restores, onChoose }: BranchChoiceProps) {
   const changes = older && compareStates(state, older);
   const isSame = !changes || Object.values(changes).every(({ length }) => length === 0);
   return (

@@ -113,9 +113,9 @@ export function MaintainersSection(props: MaintainersSectionProps) {
           <div role="status" className="space-y-1 text-sm">
             <p>Save changes will publish {summary} together.</p>
             {preview && <RosterSideEffects preview={preview} />}
-            {preview?.fallBack && (
+            {preview?.toSign && (
               <BranchChoice
-                fallBack={preview.fallBack}
+                branches={preview.toSign}
                 restores={staged.restoresBranches === true}
                 onChoose={(restoresBranches) => onStage({ ...staged, restoresBranches })}
               />

@@ -1,6 +1,7 @@
 import { UserPlus } from "lucide-react";
 import { AdvancedRepairLink } from "@/admin/membership/advanced-repair-link";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
+import { standingAnnouncements } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { UserLink } from "@/identity/people/user-link";
 import { unixNow } from "@/lib/newest-first";
@@ -22,6 +23,7 @@ export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProp
   const invitation = invitationFor(repo, accountPubkey, unixNow());
   if (!invitation) return null;
   const { isInvited, inviters, mendedSelfDefer, isBlocked } = invitation;
+  const hasCopy = standingAnnouncements(repo).some(({ pubkey }) => pubkey === accountPubkey);
   return (
     <section aria-label="Your role" className="border-b bg-accent-soft text-sm">
       <div className="mx-auto flex max-w-[1280px] flex-wrap items-start gap-x-3 gap-y-2 px-4 py-2.5">
@@ -40,6 +42,12 @@ export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProp
               </span>
             )}
           </p>
+          {isInvited && hasCopy && !isBlocked && (
+            <p className="text-muted">
+              Your copy of it will follow this one once you accept, with its name, description, branches and
+              tags.
+            </p>
+          )}
           {isInvited && mendedSelfDefer && (
             <p className="text-muted">
               {mendedSelfDefer.selfDefer.superseded

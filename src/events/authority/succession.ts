@@ -24,11 +24,11 @@ export function otherLeads(view: Known, reader: string | undefined): string[] {
     .map(({ event }) => event.pubkey);
 }
 
-/** Who leads a repository. Where its copies don't agree, those of its maintainers who say so of themselves. */
+/** Who leads a repository, and those of its maintainers who say so of themselves: not all copies may agree. */
 function leadsOf(repo: RepositoryView): readonly string[] {
   const { leadMaintainer } = repo.leadResolution;
-  if (leadMaintainer !== undefined) return [leadMaintainer];
-  return otherLeads(repo, undefined).filter((pubkey) => repo.confirmedMaintainers.includes(pubkey));
+  const declared = otherLeads(repo, undefined).filter((pubkey) => repo.confirmedMaintainers.includes(pubkey));
+  return leadMaintainer === undefined ? declared : [leadMaintainer, ...declared];
 }
 
 /**

@@ -20,6 +20,12 @@ export interface BranchFallBack {
   readonly older: NostrEvent | undefined;
 }
 
+/** The person who makes a change signs the branches anew first: without that, others would count. */
+export interface BranchesToSign extends Pick<BranchFallBack, "state" | "older"> {
+  /** The newest state that would count otherwise. */
+  readonly rival: NostrEvent | undefined;
+}
+
 /** What a change of the members does to the branches when nobody signs them anew. */
 type BranchesAfterChange =
   | { readonly kind: "stay" }
