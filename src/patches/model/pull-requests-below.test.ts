@@ -111,6 +111,24 @@ test.each<[string, string | undefined, Other[], string]>([
     `below closed, ${ALONE}`,
   ],
   [
+    "a closed one, of which a stranger has copied a part",
+    "f2",
+    [
+      ["below", colleague, "f2", "closed"],
+      ["trick", stranger, "f1"],
+    ],
+    `below closed, ${ALONE}`,
+  ],
+  [
+    "a closed one that stands on somebody else's",
+    "f2",
+    [
+      ["lowest", stranger, "f1"],
+      ["second", colleague, "f2", "closed"],
+    ],
+    "second closed, lowest first, f1,m2..f2,t1,t2,t3",
+  ],
+  [
     "a closed one whose author's clock is ahead, though a stranger's open copy of it seems older",
     "f2",
     [

@@ -110,11 +110,15 @@ export function findPullRequestsBelow(
   };
 
   const included = new Map<string, IncludedPullRequest>();
+  /** Since when commits have been part of another one that ends above them: whoever names one later has copied it. */
+  const partSince = new Map<string, number>();
   for (const id of withAncestors(tip.commitId)) {
     const commit = byId.get(id);
     const named = id === tip.commitId ? [] : (othersAt.get(id) ?? []);
     const entitled = named.filter(({ isEntitled }) => isEntitled);
-    const others = entitled.length > 0 ? entitled : copiesLast(named, commit);
+    const since = partSince.get(id) ?? Infinity;
+    const strangers = named.filter(({ at, isEntitled }) => !isEntitled && at <= since);
+    const others = entitled.length > 0 ? entitled : copiesLast(strangers, commit);
     const mayHaveToLand = ofOthers.has(id) ? others.slice(0, 1) : [];
     const open = [...entitled, ...mayHaveToLand].find(isOpen);
     if (open && !isBuiltOnIt(id))
@@ -124,6 +128,10 @@ export function findPullRequestsBelow(
       (other) => (other.isEntitled && !isOpen(other)) || wasBefore(other, ownSince, commit),
     );
     if (first) included.set(first.rootId, first);
+    const [owner] = others;
+    if (!owner || isTooEarly(owner, commit)) continue;
+    for (const part of withAncestors(id))
+      partSince.set(part, Math.min(partSince.get(part) ?? Infinity, owner.at));
   }
   return { open: null, included: [...included.values()], own: toLand };
 }
