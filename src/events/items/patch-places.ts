@@ -85,18 +85,6 @@ export function beginOfMailing(series: Series, place: number): number {
   return isWhole ? begin : Infinity;
 }
 
-/** Whether a cover letter came after the patches that it speaks of: git lists their titles in it. */
-export function namesLastPatches(letter: PatchEvent, series: Series): boolean {
-  const { isCoverLetter, patchNumber, version } = letter;
-  if (!isCoverLetter || !patchNumber) return false;
-  const patches = series.slice(-patchNumber.total);
-  const text = letter.body.replace(/\s+/g, " ");
-  return (
-    patches.length === patchNumber.total &&
-    patches.every((patch) => patch.version === version && text.includes(patch.subject))
-  );
-}
-
 /** Whether two patches are forms of one. Several may be called "Fix typo", but hardly in the same file. */
 export function isFormOf(patch: PatchEvent, other: PatchEvent): boolean {
   if (patch.commitId !== undefined && patch.commitId === other.commitId) return true;

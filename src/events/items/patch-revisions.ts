@@ -1,15 +1,7 @@
 import type { Judge } from "@/events/authority/who-may-change-items";
 import { isDatedAhead } from "@/lib/newest-first";
 import type { PatchEvent } from "./patch-event";
-import {
-  beginOfMailing,
-  isFormOf,
-  isInPlace,
-  isResentAlone,
-  isUnchanged,
-  namesLastPatches,
-  placeOf,
-} from "./patch-places";
+import { beginOfMailing, isFormOf, isInPlace, isResentAlone, isUnchanged, placeOf } from "./patch-places";
 import { patchesOfThread, type SentPatch } from "./patch-thread";
 
 /** One version of a patch series. */
@@ -43,7 +35,7 @@ interface Version {
 /** The patches that aren't in the series, or not any more, each with where it stood; 0 for one that never had a place. */
 interface Displaced {
   readonly leftOut: Map<PatchEvent, number>;
-  /** Others were sent in their place. A cover letter that came after its patches stands at -1. */
+  /** Others were sent in their place. */
   readonly replaced: Map<PatchEvent, number>;
 }
 
@@ -68,7 +60,8 @@ export function buildPatchRevisions(
   judge: Judge,
 ): PatchRevisionChain[] {
   const [, ...others] = patchesOfThread(rootPatch, patchesNaming, judge);
-  const commits = new Set([rootPatch, ...others.map(({ patch }) => patch)].map(({ commitId }) => commitId));
+  const patches = [rootPatch, ...others.map(({ patch }) => patch)];
+  const commits = new Set(patches.map(({ commitId }) => commitId));
   const isSent = (commitId: string) => commits.has(commitId);
   let newest: Version = {
     rootPatch,
@@ -84,10 +77,12 @@ export function buildPatchRevisions(
     newest.sent.push(sent.patch);
     versions.set(newest.rootPatch, newest);
   }
+  // A cover letter may come after its patches, and then holds nothing up.
+  const leftOut = [...displaced.leftOut.keys()].filter((patch) => !isLetterOfSome(patch, patches));
   return Array.from(versions.values(), ({ letter, series, ...version }) => ({
     ...version,
     chain: letter ? [letter, ...series] : series,
-    leftOut: version.rootPatch === newest.rootPatch ? [...displaced.leftOut.keys()] : [],
+    leftOut: version.rootPatch === newest.rootPatch ? leftOut : [],
   }));
 }
 
@@ -112,8 +107,7 @@ function withPatch(
   const isPlaced = !patch.isCoverLetter && !isDatedAhead(patch.event);
   const place = isPlaced ? placeOf(sent, series, isMarked, isSent) : undefined;
   if (place === undefined || place >= MAX_SERIES_LENGTH) {
-    if (!version.letter && namesLastPatches(patch, series)) replaced.set(patch, -1);
-    else leftOut.set(patch, 0);
+    leftOut.set(patch, 0);
     return version;
   }
 
@@ -153,4 +147,15 @@ function withPatch(
   const isElsewhere = patch.parentCommitId !== series[0]?.parentCommitId;
   const isWholeOnBranchOnly = !isMarked && place === 0 && (isElsewhere || version.isWholeOnBranchOnly);
   return { rootPatch: letter ?? patch, letter, series: next, sent: [], isWholeOnBranchOnly };
+}
+
+/** Whether all patches that a cover letter speaks of are among these: git lists their titles in it. */
+function isLetterOfSome(letter: PatchEvent, patches: readonly PatchEvent[]): boolean {
+  const { isCoverLetter, patchNumber, version } = letter;
+  if (!isCoverLetter || !patchNumber) return false;
+  const text = letter.body.replace(/\s+/g, " ");
+  const named = patches.filter(
+    (patch) => !patch.isCoverLetter && patch.version === version && text.includes(patch.subject),
+  );
+  return named.length >= patchNumber.total;
 }
