@@ -242,3 +242,13 @@ test("nobody gets a role, or a past, by what a moderator or a colleague writes, 
   expect(invited).toContain("m C 50 |");
   expect(invited).toContain("m F 30 50 50");
 });
+
+test("whoever takes the lead takes over from the team that they belong to, also where their own copy leads to none of it", () => {
+  const own = announcement(C, "maintainers C A"); // but only B lists them
+  const team = [announcement(A, "M A | m B 10"), announcement(B, "M A 10 | m B 10 | m C 20"), own];
+  expect(names(repositoryOf(A, ...team).confirmedMaintainers)).toBe("ABC");
+  expect(names(repositoryOf(C, ...team).confirmedMaintainers)).toBe("C");
+  expect(textOf(recordsUnderLead(own, C, repositoryOf(A, ...team), 50))).toBe(
+    "M A 0 50 | M C 50 | m C 20 50 | m A | m B 10",
+  );
+});

@@ -160,7 +160,9 @@ function recordsOfNewLead(
   view: RepositoryView,
   now: number,
 ): string[][] {
-  const copy = view.selectedMaintainer === self ? view : (resolveCopyOf(view, self) ?? view);
+  // A copy that names no lead may lead to none of the team that its author belongs to.
+  const isHere = view.selectedMaintainer === self || view.confirmedMaintainers.includes(self);
+  const copy = isHere ? view : (resolveCopyOf(view, self) ?? view);
   // Whom the records name as the lead may have handed over long ago, and any member may claim to lead.
   const leading = otherLeads(copy, self).filter((pubkey) => copy.confirmedMaintainers.includes(pubkey));
   const present = leading.find((pubkey) => pubkey === copy.leadResolution.leadMaintainer) ?? leading[0];

@@ -29,3 +29,17 @@ test.each([
   );
   expect(previewRosterChange(repo, { addPubkeys: [], removePubkeys: [B] })).toEqual(expected);
 });
+
+test("names also who goes on as a moderator only", () => {
+  const repo = repositoryOf(
+    A,
+    announcement(A, "M A 10 | m B 10 | o C 10 | maintainers A B"),
+    announcement(B, "M A 10 | m B 10 | m C 10 | maintainers A B C"),
+    announcement(C, "M A 10 | m C 10 | o C 10 | maintainers A C"),
+  );
+  expect(repo.confirmedMaintainers).toContain(C);
+  expect(previewRosterChange(repo, { addPubkeys: [], removePubkeys: [B] })).toEqual({
+    ...nobody,
+    leaving: [C],
+  });
+});

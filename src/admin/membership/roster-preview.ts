@@ -5,6 +5,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import type { BranchesToSign } from "@/events/repository/standing-branches";
 import { unixNow } from "@/lib/newest-first";
+import { without } from "@/lib/sets";
 import { preflightMembershipIntent } from "./membership-preflight";
 import type { RosterChange } from "./roster-role-tags";
 
@@ -35,9 +36,10 @@ export function previewRosterChange(
       { actor, intent: { type: "update-roster", ...roster }, graspServers: [], now: unixNow() },
     );
     const stays = (pubkey: string) => after.confirmedMembers.includes(pubkey);
-    const lost = repo.confirmedMembers.filter(
-      (pubkey) => !stays(pubkey) && !roster.removePubkeys.includes(pubkey),
-    );
+    const lost = [
+      ...without(repo.confirmedMaintainers, after.confirmedMaintainers), // also who goes on as a moderator
+      ...without(repo.confirmedModerators, after.confirmedMembers),
+    ].filter((pubkey) => !roster.removePubkeys.includes(pubkey));
     // Who belongs only through those who go isn't asked to let them go.
     const remaining = resolveRepositoryView(
       after.discoveredAnnouncements.filter(({ pubkey }) => !roster.removePubkeys.includes(pubkey)),
