@@ -581,11 +581,11 @@ describe("a refusal names what helps", () => {
       new RegExp(`Ask ${B} to remove the records about ${C}`),
     ],
     [
-      "whoever names the lead already needn't do it again: somebody else is in the way",
+      "nobody brings along who leads a repository of their own",
       [
         announcement(A, "M A | m B 100 200 | m C"),
         announcement(B, "M A | m B 100 200 300"),
-        announcement(C, "maintainers B C"),
+        announcement(C, "M C | m B"),
       ],
       [],
       A,

@@ -4,6 +4,7 @@ import { refuseMembershipMutation } from "@/events/authority/membership-refusal"
 import { relevantWarnings } from "@/events/authority/relevant-warnings";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import { otherLeads } from "@/events/authority/succession";
 import { earliestUniqueCommitOf, withCurrentTexts } from "@/events/repository/announcement-builder";
 import { type BranchesToSign, branchesAfterChange } from "@/events/repository/standing-branches";
 import { listedTagValues } from "@/events/tag-values";
@@ -285,8 +286,10 @@ function refuseAlteredRights(
     gained,
     lost: [...(roster?.removePubkeys ?? []), ...without(view.confirmedMembers, resolved.confirmedMembers)],
   });
-  if (altered.length === 0) return;
   const others = without(gained, joining);
+  // They would go on signing branches of their own, which would replace those here.
+  const rivals = otherLeads(view, actor).filter((pubkey) => others.includes(pubkey));
+  if (altered.length + rivals.length === 0) return;
   const namesLead = (pubkey: string) =>
     preflight.announcements.some(
       (event) =>
@@ -311,8 +314,9 @@ function refuseAlteredRights(
         : areInvited
           ? `${othersJoin}: ask them to accept their own invitation first, or ${lead} to remove them.`
           : `${othersJoin}: remove them first, or ask ${lead} to.`;
-  refuseMembershipMutation(
-    "history_conflict",
-    `What ${altered.join(", ")} decided in this repository would count differently, so nothing was changed. ${advice}`,
-  );
+  const reason =
+    altered.length > 0
+      ? `What ${altered.join(", ")} decided in this repository would count differently`
+      : `${rivals.join(", ")} would bring in a repository of their own`;
+  refuseMembershipMutation("history_conflict", `${reason}, so nothing was changed. ${advice}`);
 }

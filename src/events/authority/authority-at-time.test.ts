@@ -36,9 +36,9 @@ describe("who maintained the repository of A", () => {
       { 50: "A", 150: "A" },
     ],
     [
-      "nobody while the views of A and B differ",
+      "A, who leads, whatever B writes of the past",
       [announcement(A, "M A | m B"), announcement(B, "m B | m A 500")],
-      { 300: "", 500: "AB" },
+      { 300: "A", 500: "AB" },
     ],
     [
       "B never, named twice by A",

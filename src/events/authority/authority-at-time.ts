@@ -80,19 +80,23 @@ function authorityAt(history: RoleHistory, time: number): Authority {
   const rolesOf: RolesByAuthor = (author) => roles.get(author) ?? NO_ROLES;
   const inForce = history.resolvedRecords.filter((record) => roleRecordStateAt(record, time) === "active");
   const subjectsOf = (records: readonly RoleRecord[]) => new Set(records.map(({ subject }) => subject));
-  const maintainerCandidates = subjectsOf(inForce.filter(({ role }) => isMaintainerRole(role)));
+  // Who led is for the lead to say: whom they removed, and a colleague keeps, could claim it of themselves.
+  const maintainerCandidates = subjectsOf(
+    inForce.filter(
+      ({ role, author }) => role === "m" || (role === "M" && author === history.selectedMaintainer),
+    ),
+  );
   const moderatorCandidates = subjectsOf(inForce.filter(({ role }) => role === "o"));
 
-  // Starting points that disagree about who maintained the repository authorise nobody. Whom the lead had removed by then,
-  // and only a colleague kept, is none: a copy from before there were roles would silence everybody.
-  const starts = new Set([
-    history.selectedMaintainer,
-    ...history.currentConfirmedMaintainers.filter((pubkey) => maintainerCandidates.has(pubkey)),
-  ]);
-  const [answer = NOBODY, ...others] = [...starts]
-    .map((start) => maintainersFrom(start, maintainerCandidates, rolesOf))
-    .filter(({ size }) => size > 0);
-  const maintainers = others.every((other) => sameStringSet(other, answer)) ? answer : NOBODY;
+  // The lead's word goes first: whoever else maintains the repository could silence everybody by what they write of the past.
+  const answerFrom = (start: string) => maintainersFrom(start, maintainerCandidates, rolesOf);
+  let maintainers = answerFrom(history.selectedMaintainer);
+  if (maintainers.size === 0) {
+    const [answer = NOBODY, ...others] = history.currentConfirmedMaintainers
+      .map(answerFrom)
+      .filter(({ size }) => size > 0);
+    if (others.every((other) => sameStringSet(other, answer))) maintainers = answer;
+  }
 
   const members = new Set(maintainers);
   for (const candidate of moderatorCandidates) {

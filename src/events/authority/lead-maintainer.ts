@@ -43,10 +43,8 @@ export function declaredLead(
 ): string | undefined {
   const declaresItself = (pubkey: string) =>
     maintainers.has(pubkey) && leadTargets(rolesOf(pubkey)).includes(pubkey);
-  if (resolution.leadMaintainer !== undefined) {
-    const certain = certainLead(resolution);
-    return certain !== undefined && declaresItself(certain) ? certain : undefined;
-  }
+  const certain = certainLead(resolution);
+  if (certain !== undefined) return declaresItself(certain) ? certain : undefined;
   const [lead, ...others] = (rolesOf(selected)?.listedMembers ?? []).filter(declaresItself);
   return others.length === 0 ? lead : undefined;
 }
