@@ -136,6 +136,25 @@ test.each([
   expect(published.splice(0)).toHaveLength(isMade ? 1 : 0);
 });
 
+test("whoever brings in another git server first signs what somebody gone had pushed: it would begin with older branches", async () => {
+  const by = (author: typeof ada, kind: number, ...tags: string[][]) =>
+    author.sign({ kind, created_at: 1000, tags: [["d", "creek"], ...tags], content: "" });
+  const clone = (...servers: (string | undefined)[]) => ["clone", ...servers.map(String)];
+  const own = by(ada, REPO_ANNOUNCEMENT_KIND, ["maintainers", ...people], clone(oldServer));
+  const older = by(ada, REPO_STATE_KIND, ["refs/heads/main", "2".repeat(40)]);
+  for (const event of [own, older]) eventStore.add(event);
+  const deletion = by(ben, 5, ["a", `${REPO_ANNOUNCEMENT_KIND}:${ben.pubkey}:creek`]);
+  const repo = resolveRepositoryView([own, deletion], ada.pubkey, "creek");
+  if (!repo) throw new Error("no repository");
+  const openServers = async () => ({ dispose: () => {} });
+  const tags = [...own.tags.slice(0, 2), clone(oldServer, newServer)];
+  await saveFields(repo, own, tags, openServers as unknown as OpenServers);
+  expect(published.splice(0).map((event) => event.tags.at(-1))).toEqual([
+    ["refs/heads/main", "1".repeat(40)],
+    clone(oldServer, newServer),
+  ]);
+});
+
 test("what another window saved a moment ago is not overwritten, though no relay has told of it", async () => {
   const own = ada.sign({ kind: REPO_ANNOUNCEMENT_KIND, created_at: 1000, tags: [["d", "pond"]] });
   const repo = resolveRepositoryView([own], ada.pubkey, "pond");

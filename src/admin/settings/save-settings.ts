@@ -3,6 +3,7 @@ import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import { pendingChangeOf, pendingChanges } from "@/admin/membership/pending-changes";
 import { probeStateCommitsAvailable } from "@/admin/membership/publication-checks";
 import type { RosterChange } from "@/admin/membership/roster-role-tags";
+import { takeOverBranches } from "@/admin/membership/take-over-branches";
 import {
   RepositoryMembershipMutationRefusal,
   refuseMembershipMutation,
@@ -13,6 +14,7 @@ import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { getRepoCloneUrls } from "@/events/repository/announcement";
 import { MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
+import type { StandingBranches } from "@/events/repository/standing-branches";
 import { getStateRefs, RepositoryState, RepositoryStateFactory } from "@/events/repository/state-event";
 import { listedTagValues } from "@/events/tag-values";
 import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
@@ -96,8 +98,9 @@ export async function saveRepositorySettings(
   const state = branch === undefined ? undefined : (await check(REPO_STATE_KIND, stateId)).winner;
   const currentState = () =>
     currentReplaceableEvent(REPO_STATE_KIND, pubkey, repo.identifier, repo.confirmedMaintainers);
-  const refsToKeep = state ? await readRefsToKeep(repo, state, openServers) : [];
   const remaining = fields && cloneUrlsWith(fields, repo, pubkey);
+  const standing = remaining && (await findMovedBranches(repo, remaining, currentState(), openServers));
+  const refsToKeep = standing?.elsewhere ?? (state ? await readRefsToKeep(repo, state, openServers) : []);
   if (remaining && without(repo.cloneUrls, remaining).length > 0) {
     const latest = currentState();
     await probeStateCommitsAvailable(latest && new RepositoryState(latest), remaining, openServers, true);
@@ -109,6 +112,10 @@ export async function saveRepositorySettings(
     const change = membership.mutate({ type: "update-roster", ...roster }, options);
     await namingWhatFailed("The settings were", change);
   } else if (fields) {
+    if (standing) {
+      const signing = actionRunner.run(takeOverBranches, repo, standing);
+      await namingWhatFailed("The settings were", signing);
+    }
     const change = actionRunner.run(replaceAction, repo, announcement, REPO_ANNOUNCEMENT_KIND, async () => {
       const address = repoCoordinate(pubkey, repo.identifier);
       const pending = pendingChangeOf(pendingChanges.value, address);
@@ -122,15 +129,31 @@ export async function saveRepositorySettings(
     await namingWhatFailed("The settings were", change);
   }
   if (branch === undefined || !state) return;
-  // Whoever removed the last one to sign the branches has signed the same ones anew.
+  // Whoever removed the last one to sign the branches has signed the same ones anew, or has just brought in a git server.
   const current = currentState();
   const repeated = await RepositoryStateFactory.takeOver(repo.identifier, state, refsToKeep, []);
   const isRepeated = current?.pubkey === pubkey && String(current.tags) === String(repeated.tags);
-  const latest = roster && isRepeated ? current : state;
+  const latest = isRepeated ? current : state;
   const change = actionRunner.run(replaceAction, repo, latest, REPO_STATE_KIND, () =>
     RepositoryStateFactory.switchHead(latest, branch, refsToKeep),
   );
   await namingWhatFailed("The default branch was", change);
+}
+
+/**
+ * A git server that is new here begins with what was signed last. Where somebody gone has pushed since, that has to be
+ * signed first: the next push might go on from the older branches. Nothing where all is signed. While no server answers,
+ * new ones are the way on.
+ */
+async function findMovedBranches(
+  repo: RepositoryView,
+  cloneUrls: readonly string[],
+  state: NostrEvent | undefined,
+  openServers: OpenServers,
+): Promise<StandingBranches | undefined> {
+  if (without(cloneUrls, repo.cloneUrls).length === 0) return undefined;
+  const elsewhere = await readRefsToKeep(repo, state, openServers).catch(() => []);
+  return elsewhere.length > 0 ? { state, elsewhere, rival: undefined } : undefined;
 }
 
 /** Colleagues' git servers go with them: whoever moves to other ones takes along what the old ones have. */
