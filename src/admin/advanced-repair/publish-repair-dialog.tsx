@@ -120,12 +120,7 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
     return <p>The repository’s branches and tags stay where they are.</p>;
   return (
     <>
-      {takeOver && (
-        <p>
-          The repository’s branches and tags stay where they are: you sign them in your name, since whoever
-          signed them last would not count any more.
-        </p>
-      )}
+      {takeOver && <p>The repository’s branches and tags stay where they are: you sign them in your name.</p>}
       {dropped.map(({ pubkey, names }) => (
         <p key={pubkey}>
           The git servers of <UserName pubkey={pubkey} /> follow this repository from then on. They drop the

@@ -77,7 +77,7 @@ test("whoever carries a repository on alone keeps the branches of their own besi
   ]);
 });
 
-test("whoever follows a lead that has no role records yet reads what their git server would drop", async () => {
+test("whoever follows a lead that has no role records yet signs their branches, and reads what their own git server would drop", async () => {
   const tag = "7".repeat(40); // servers that are pushed to don't tell what it stands for
   served.refs = { "refs/heads/mine": "2".repeat(40), "refs/tags/v1": tag };
   states.all = [
@@ -101,7 +101,32 @@ test("whoever follows a lead that has no role records yet reads what their git s
     dispose: () => {},
   })) as unknown as OpenServers;
   const following = announcement(B, `M A 900 | m B | ${clone}`, 2000);
-  expect((await readRepairedBranches(repo, own, following, openServers)).onlyThere).toEqual(["mine"]);
+  expect(await readRepairedBranches(repo, own, following, openServers)).toMatchObject({
+    onlyThere: ["mine"],
+    takeOver: { state: states.all[0] }, // else their old branches would count once they are invited
+  });
+});
+
+test("whoever names another lead signs nothing of theirs while their own team still counts what they sign", async () => {
+  served.refs = {};
+  const [ofOwnTeam, ofOther] = [C, A].map((pubkey) =>
+    sampleEvent({
+      kind: 30618,
+      pubkey,
+      tags: [
+        ["d", "docs"],
+        ["refs/heads/main", pubkey],
+      ],
+    }),
+  );
+  states.all = [ofOwnTeam, ofOther];
+  const own = announcement(B, "M C | m B");
+  const repo = repositoryOf(C, announcement(C, "M C | m B"), own);
+  copies.set(A, announcement(A, "M A"));
+  const turning = (roles: string) =>
+    readRepairedBranches(repo, own, announcement(B, roles, 2000), async () => undefined);
+  expect((await turning("M A | m B | m C")).takeOver).toBeUndefined();
+  expect((await turning("M A | m B")).takeOver?.state).toBe(ofOther);
 });
 
 test("whoever begins to lead takes no commit back that the team has which they belong to", async () => {

@@ -13,8 +13,7 @@ import {
 } from "@/events/repository/standing-branches";
 import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
 import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
-import { findLeftBehind, readOwnRefs, withServers } from "@/git/push/refs-on-servers";
-import { objectIdOf } from "@/git/wire/ref-advertisement";
+import { findLeftBehind, findOwnBranches } from "@/git/push/refs-on-servers";
 import { newestEventOf } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
@@ -46,6 +45,8 @@ interface RepairedTeam {
   readonly after: RepositoryView;
   /** The announcements of those whose git servers begin to follow this team. */
   readonly coming: readonly NostrEvent[];
+  /** What the person signs counts for this team, or for nobody yet. */
+  readonly maySign: boolean;
 }
 
 /** The team that the person belongs to after the repair, and as it is now: that of their lead, or the one they lead. */
@@ -73,6 +74,13 @@ function repairedTeam(
   if (!before || !after) return undefined;
   const joining = without(after.confirmedMaintainers, before.confirmedMaintainers);
   const isTurning = leadOf(announcement) !== home && !before.confirmedMaintainers.includes(pubkey);
+  // Whom nobody there has invited yet may still belong to the team that they turn away from.
+  const isIn = ({ confirmedMaintainers }: RepositoryView) => confirmedMaintainers.includes(pubkey);
+  const isElsewhere = () =>
+    others.some((event) => {
+      const team = resolve(simulated, event.pubkey);
+      return team !== undefined && isIn(team);
+    });
   const { deletedAnnouncementTimestamps } = repo; // only events that stand were resolved
   return {
     before: { ...before, deletedAnnouncementTimestamps },
@@ -80,6 +88,7 @@ function repairedTeam(
     coming: [...others, announcement].filter((event) =>
       event.pubkey === pubkey ? isTurning : joining.includes(event.pubkey),
     ),
+    maySign: isIn(after) || (isTurning && !isElsewhere()),
   };
 }
 
@@ -146,32 +155,32 @@ export async function readRepairedBranches(
   if (standing.size === 0) return { ...nothing, isUnread: elsewhere === undefined };
 
   // The servers of who comes go on as they were until they hear of a state of this team.
+  const isTurning = team.coming.includes(announcement);
   const isMoved = change.kind !== "stay" || team.coming.length > 0 || (elsewhere?.length ?? 0) > 0;
   const foreign = await Promise.all(
     team.coming.map(async (event) => {
       // Who begins to lead goes on with what their servers have beside the team's branches.
       const isLeading = event.pubkey === team.after.selectedMaintainer;
       const state = states.find((each) => each.pubkey === event.pubkey);
-      const refs = await readOwnRefs(event, state, openServers);
-      const differing = refs.filter((ref) => objectIdOf(standing.get(ref.name)) !== objectIdOf(ref));
+      const { differing, onlyThere } = await findOwnBranches(
+        event,
+        state,
+        [...standing.values()],
+        team.before.cloneUrls,
+        openServers,
+      );
       const isKept = (ref: PlacedRef) =>
         isLeading &&
         !standing.has(ref.name) &&
-        refs.every((other) => other === ref || other.name !== ref.name);
+        differing.every((other) => other === ref || other.name !== ref.name);
       return {
         pubkey: event.pubkey,
         refs: differing.filter((ref) => !isKept(ref)),
         kept: differing.filter(isKept),
+        onlyThere: onlyThere.filter((ref) => !isKept(ref)),
       };
     }),
   );
-  const ids = unique(foreign.flatMap(({ refs }) => refs.map((ref) => objectIdOf(ref))));
-  const found =
-    ids.length === 0
-      ? undefined
-      : await withServers(openServers, team.before.cloneUrls, (pool, signal) =>
-          pool.probeOnNetwork(ids, signal),
-        );
   // The repository names the git servers of its people. Whoever parts from it pushes by themselves what their own lack.
   const going = before.includes(pubkey) ? without(team.before.cloneUrls, team.after.cloneUrls) : [];
   const leftBehind = await findLeftBehind([...standing.values()], going, team.after.cloneUrls, openServers);
@@ -180,16 +189,16 @@ export async function readRepairedBranches(
     elsewhere: [...(elsewhere ?? []), ...foreign.flatMap(({ kept }) => kept)],
     rival: newestEventOf(states.filter((state) => state !== latest && after.includes(state.pubkey))),
   };
-  const isOnlyThere = (ref: PlacedRef) => !found?.has(objectIdOf(ref).toLowerCase());
   return {
-    takeOver: isMoved && after.includes(pubkey) ? branches : undefined,
-    isTurning: team.coming.includes(announcement),
+    // Whom the lead has yet to invite signs them too: what they had signed before would count as soon as they are.
+    takeOver: isMoved && team.maySign ? branches : undefined,
+    isTurning,
     fallBack: change.kind === "fall-back" && !after.includes(pubkey) ? change : undefined,
     dropped: foreign.flatMap(({ pubkey, refs }) => {
       const names = refs.filter(({ name }) => !standing.has(name)).map(shortName);
       return names.length > 0 ? { pubkey, names: unique(names) } : [];
     }),
-    onlyThere: unique(foreign.flatMap(({ refs }) => refs.filter(isOnlyThere).map(shortName))),
+    onlyThere: unique(foreign.flatMap(({ onlyThere }) => onlyThere.map(shortName))),
     leftBehind: leftBehind.map(shortName),
     isUnread: elsewhere === undefined,
   };

@@ -6,12 +6,10 @@ import {
   refuseMembershipMutation,
 } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { getRepoCloneUrls } from "@/events/repository/announcement";
-import type { PlacedRef, RepositoryState } from "@/events/repository/state-event";
+import type { RepositoryState } from "@/events/repository/state-event";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
-import { findLeftBehind, readOwnRefs } from "@/git/push/refs-on-servers";
-import { objectIdOf } from "@/git/wire/ref-advertisement";
+import { findOwnBranches } from "@/git/push/refs-on-servers";
 import { shortRefName } from "@/lib/ref-name";
 import { unique, without } from "@/lib/sets";
 import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
@@ -76,16 +74,12 @@ export async function refuseToDropOwnBranches(
   { view, announcements, states, actor, after, standing }: Change,
   openServers: OpenServers,
 ): Promise<void> {
-  const isForeign = (own: PlacedRef) =>
-    !standing.refs.some((ref) => ref.name === own.name && objectIdOf(ref) === objectIdOf(own));
   const joining = without(after.confirmedMaintainers, view.confirmedMaintainers);
   for (const own of announcements.filter(({ pubkey }) => joining.includes(pubkey))) {
     const signed = states.find(({ pubkey }) => pubkey === own.pubkey);
-    const foreign = (await readOwnRefs(own, signed, openServers)).filter(isForeign);
-    const going = getRepoCloneUrls(own);
-    const lost = await findLeftBehind(foreign, going, without(view.cloneUrls, going), openServers);
-    if (lost.length === 0) continue;
-    const names = unique(lost.map(({ name }) => shortRefName(name))).join(", ");
+    const { onlyThere } = await findOwnBranches(own, signed, standing.refs, view.cloneUrls, openServers);
+    if (onlyThere.length === 0) continue;
+    const names = unique(onlyThere.map(({ name }) => shortRefName(name))).join(", ");
     refuseMembershipMutation(
       "unsupported_existing_state",
       own.pubkey === actor

@@ -3,7 +3,7 @@ import { getRepoCloneUrls } from "@/events/repository/announcement";
 import { isBranchOrTag } from "@/events/repository/standing-branches";
 import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
 import { isGraspCloneUrl } from "@/lib/grasp-clone-url";
-import { unique } from "@/lib/sets";
+import { unique, without } from "@/lib/sets";
 import type { GitServerPool } from "../pool/git-server-pool";
 import { objectIdOf } from "../wire/ref-advertisement";
 import { readRefsNow } from "./push-ref-update";
@@ -12,7 +12,7 @@ import type { OpenServers } from "./read-refs-to-keep";
 const ANSWERING_MS = 15_000;
 
 /** Asks servers one thing; undefined where there are none. */
-export async function withServers<Answer>(
+async function withServers<Answer>(
   openServers: OpenServers,
   cloneUrls: readonly string[],
   ask: (pool: GitServerPool, signal: AbortSignal) => Promise<Answer>,
@@ -39,6 +39,34 @@ export async function readOwnRefs(
   return [...new Map(refs.map((ref) => [`${ref.name} ${objectIdOf(ref)}`, ref])).values()];
 }
 
+/** Branches and tags of somebody who joins, whose git servers follow the repository from then on. */
+interface OwnBranches {
+  /** Those that the repository has elsewhere, or not at all. */
+  readonly differing: readonly PlacedRef[];
+  /** Of these, what no git server of the repository has. */
+  readonly onlyThere: readonly PlacedRef[];
+}
+
+export async function findOwnBranches(
+  announcement: NostrEvent,
+  state: NostrEvent | undefined,
+  standing: readonly PlacedRef[],
+  cloneUrls: readonly string[],
+  openServers: OpenServers,
+): Promise<OwnBranches> {
+  const places = new Set(standing.map((ref) => `${ref.name} ${objectIdOf(ref)}`));
+  const refs = await readOwnRefs(announcement, state, openServers);
+  const differing = refs.filter((ref) => !places.has(`${ref.name} ${objectIdOf(ref)}`));
+  if (differing.length === 0) return { differing, onlyThere: [] };
+  const others = without(cloneUrls, getRepoCloneUrls(announcement));
+  const found = await withServers(openServers, others, (pool, signal) =>
+    pool.probeOnNetwork(unique(differing.map(idOf)), signal),
+  );
+  return { differing, onlyThere: differing.filter((ref) => !found?.has(idOf(ref))) };
+}
+
+const idOf = (ref: PlacedRef) => objectIdOf(ref).toLowerCase();
+
 /** The branches and tags that only those git servers have which are to go, and none of those that stay. */
 export async function findLeftBehind(
   refs: readonly PlacedRef[],
@@ -47,7 +75,6 @@ export async function findLeftBehind(
   openServers: OpenServers,
 ): Promise<PlacedRef[]> {
   if (going.length === 0 || refs.length === 0) return [];
-  const idOf = (ref: PlacedRef) => objectIdOf(ref).toLowerCase();
   const ids = unique(refs.map(idOf));
   const [gone, kept] = await Promise.all(
     [going, staying].map((cloneUrls) =>
