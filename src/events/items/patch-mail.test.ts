@@ -76,6 +76,9 @@ describe("extractPatchMessage", () => {
 it("cuts the diff out of the mail", () => {
   expect(extractPatchDiff(mail("Subject: [PATCH] x", "", ...diff, ""))).toBe(diff.join("\n"));
   expect(extractPatchDiff("no diff")).toBe("");
+  // Some mail programs add a sign to the end of each line.
+  const dosFile = mail("Subject: [PATCH] x", "", ...diff, "+of DOS\r", "");
+  expect(extractPatchDiff(dosFile.replaceAll("\n", "\r\n"))).toBe(extractPatchDiff(dosFile));
   // Git applies this as well: it must not hide among the notes.
   const other = ["--- /dev/null", "+++ b/install.sh", "@@ -0,0 +1 @@", "+rm -r ~"];
   const both = [...other, ...diff].join("\n");

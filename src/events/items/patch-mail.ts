@@ -28,9 +28,12 @@ function startOfDiff(content: string): number {
 
 /** The diff alone, as it is applied to files: blanks at the end of a line are theirs. */
 export function extractPatchDiff(content: string): string {
-  let end = content.length;
-  while (content[end - 1] === "\n") end--;
-  return content.slice(startOfDiff(content), end);
+  const sent = content.slice(startOfDiff(content));
+  // Where the line that names the file ends like this, the mail made it so, and not the file.
+  const diff = /^[^\n]*\r\n/.test(sent) ? sent.replaceAll("\r\n", "\n") : sent;
+  let end = diff.length;
+  while (diff[end - 1] === "\n") end--;
+  return diff.slice(0, end);
 }
 
 /** A message, and what format-patch put before its subject, such as "[PATCH v2 2/5]". */
