@@ -232,6 +232,10 @@ export const journeys: Journeys = {
     assert.deepEqual([target, tip], (await git(fork, ["rev-parse", "main", "proposal"])).split("\n"));
     const tree = await git(merged, ["merge-tree", "--write-tree", target ?? "", tip ?? ""]);
     assert.equal(await git(merged, ["rev-parse", "main^{tree}"]), tree);
+
+    await pushMore(world, pullRequest, fork, ["AUTHORS", "Ada\nElif\nBen\n", "Name Ben"]);
+    await page.getByRole("listitem").filter({ hasText: "Elif Aydın pushed" }).waitFor();
+    assert.equal(await page.getByText("outdated").count(), 0);
   },
 
   "a series of patches is merged with its author's own commits, and nobody else's": async (fixture) => {

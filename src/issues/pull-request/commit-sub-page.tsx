@@ -12,6 +12,7 @@ import type { PrItem } from "@/patches/model/pull-request-model";
 import { useRepoContext } from "@/repo/repo-context";
 import { useIsLate } from "@/ui/use-is-late";
 import { NoGitServers, TabNotice } from "./files-tab";
+import { useLatestCommitIds } from "./use-latest-commit-ids";
 import { type PrCode, seriesOf } from "./use-pr-code";
 import { useSeriesOnBranch } from "./use-series-on-branch";
 
@@ -57,13 +58,14 @@ function MissingPatch({ commitId }: { commitId: string }) {
   return <TabNotice isFailure>Commit {shortCommitId(commitId)} not found in this patch set.</TabNotice>;
 }
 
-function PrCommit({ commitId, pr, code: { commits }, thread, prBasePath }: CommitSubPageProps) {
+function PrCommit({ commitId, pr, code, thread, prBasePath }: CommitSubPageProps) {
   const { basePath, git } = useRepoContext();
+  const latest = useLatestCommitIds(pr, code);
   if (!git.pool) return hasGitServers(git) ? <CommitViewSkeleton /> : <NoGitServers />;
   const commitsPath = `${prBasePath}/commits`;
-  const { state } = commits;
+  const { state } = code.commits;
   const newest = state.status === "read" ? new Set(state.value.map(({ hash }) => hash)) : undefined;
-  const isOutdated = pr.revisions.length > 0 && newest?.has(commitId.toLowerCase()) === false;
+  const isOutdated = latest?.has(commitId.toLowerCase()) === false;
   return (
     <DiffCommentsProvider thread={thread} comments={pr.comments} commitId={commitId}>
       {isOutdated && (

@@ -1,5 +1,4 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { useMemo } from "react";
 import { PullRequestChecksCard, PullRequestPreviewCard } from "@/ci/runs/ci-cards";
 import { CiMarksProvider } from "@/ci/runs/ci-marks";
 import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
@@ -21,6 +20,7 @@ import { FirstCommits } from "./first-commits";
 import { MergeSection } from "./merge-section";
 import { PatchRevisionEntry } from "./patch-revision-entry";
 import { PrUpdateEntry } from "./pr-update-entry";
+import { useLatestCommitIds } from "./use-latest-commit-ids";
 import type { PrCode } from "./use-pr-code";
 
 interface ConversationTabProps {
@@ -132,11 +132,4 @@ function useAnsweredVersion({ event, revisions }: PrItem): NostrEvent {
 function tipBefore({ event, revisions }: PrItem, index: number): string | undefined {
   const earlier = revisions.slice(0, index).findLast(({ tipCommitId }) => tipCommitId);
   return earlier?.tipCommitId ?? tagValue(event, "c");
-}
-
-/** Undefined until they are known, and for a pull request that has only one version. */
-function useLatestCommitIds({ itemType, revisions }: PrItem, { commits }: PrCode) {
-  const hasUpdates = itemType === "pr" && revisions.length > 0;
-  const latest = hasUpdates && commits.state.status === "read" ? commits.state.value : undefined;
-  return useMemo(() => latest && new Set(latest.map(({ hash }) => hash)), [latest]);
 }

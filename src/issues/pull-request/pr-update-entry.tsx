@@ -47,18 +47,25 @@ function rangeOf(
   return { tipCommitId, bases, fallbackUrls: newest.range?.fallbackUrls };
 }
 
+const NOTHING: ReadonlySet<string> = new Set();
+
 const HIGHLIGHTS = { strong: "ring-2 ring-accent", subtle: "ring-1 ring-accent/40", none: "" };
 
 /** A push to a pull request in its timeline. */
 export function PrUpdateEntry(props: PrUpdateEntryProps) {
-  const { update, revisionNumber, code, previousTipCommitId, repoCoords, prBasePath } = props;
+  const { update, revisionNumber, code, previousTipCommitId, latestCommitIds, repoCoords, prBasePath } =
+    props;
   const { updateEvent: event, pubkey, superseded, tipCommitId } = update;
   const { git } = useRepoContext();
   const range = rangeOf(update, code);
   const { state } = usePrCommits(git.pool, range);
+  const standsOn = superseded ? NOTHING : latestCommitIds;
   const pushed = useMemo(
-    () => (state.status === "read" ? pushedCommits(state.value, previousTipCommitId) : undefined),
-    [state, previousTipCommitId],
+    () =>
+      state.status === "read" && standsOn
+        ? pushedCommits(state.value, standsOn, previousTipCommitId)
+        : undefined,
+    [state, standsOn, previousTipCommitId],
   );
   const anchorId = event.id.slice(0, 15);
   const { ref, highlight } = useAnchorHighlight(anchorId);

@@ -15,9 +15,10 @@ test.each([
   ["a push on top", "a", "pushed c b merge"],
   ["a merge with older commits", "b", "pushed c merge"],
   ["a rewritten history", "x", "force pushed a c b merge"],
+  ["a push on what has landed", "base", "pushed a c b merge"],
   ["nothing new", "merge", "pushed"],
 ])("tells %s", (_, previousTip, expected) => {
-  const { isForced, commits } = pushedCommits(merged, previousTip);
+  const { isForced, commits } = pushedCommits(merged, new Set(["base"]), previousTip);
   const hashes = commits.map(({ hash }) => ` ${hash}`).join("");
   expect(`${isForced ? "force pushed" : "pushed"}${hashes}`).toBe(expected);
 });

@@ -9,10 +9,14 @@ export interface PushedCommits {
   readonly commits: readonly GitCommit[];
 }
 
-/** Tells a push by all commits of its version, and the tip that it found. */
-export function pushedCommits(commits: readonly GitCommit[], previousTip: string | undefined): PushedCommits {
+/** Tells a push by all commits of its version, what else that is known to stand on, and the tip that it found. */
+export function pushedCommits(
+  commits: readonly GitCommit[],
+  standsOn: ReadonlySet<string>,
+  previousTip: string | undefined,
+): PushedCommits {
   if (previousTip === undefined) return { isForced: false, commits };
   // Commits of one version may stand on several lines, so the place in the list tells nothing.
-  const isForced = commits.every(({ hash }) => hash !== previousTip);
+  const isForced = !standsOn.has(previousTip) && commits.every(({ hash }) => hash !== previousTip);
   return { isForced, commits: isForced ? commits : excludeCommitsReachableFrom(commits, [previousTip]) };
 }
