@@ -23,7 +23,7 @@ import { ErrorBoundary } from "./error-boundary";
 import { preloadAccountMenu } from "./header-and-footer/account-menu";
 import { rememberPlaces } from "./places-in-history";
 import { preloadPage } from "./routes/route-table";
-import { warnOfWrongClock } from "./wrong-clock";
+import { warnOfSlowClock } from "./slow-clock";
 
 /** Reading the saved accounts takes a moment; should it hang, the page comes without them. */
 const ACCOUNTS_WAIT_MS = 1_000;
@@ -45,7 +45,7 @@ authenticateRelays(relayPool, eventStore, accounts.active$);
 startOutbox();
 tellOfRefusals();
 takeOverFormerDeliveries();
-void warnOfWrongClock();
+void warnOfSlowClock();
 
 reachRemoteSignersThrough(relayPool);
 // A repository that this device doesn't know may be private: no relay is asked for it before both of these have told
