@@ -16,6 +16,11 @@ interface LeaveRepositoryProps {
   isBusy: boolean;
 }
 
+/** The bar that saves may hide it. */
+function scrollHere(refusal: HTMLElement | null): void {
+  refusal?.scrollIntoView({ block: "nearest" });
+}
+
 export function LeaveRepository({ repo, basePath, membership, isBusy }: LeaveRepositoryProps) {
   const textsAfter = textsWithout(repo.selectedMaintainer, repo);
   const [problem, setProblem] = useState<string>();
@@ -53,7 +58,7 @@ export function LeaveRepository({ repo, basePath, membership, isBusy }: LeaveRep
         Leave repository
       </Button>
       {problem && membership.enabled && (
-        <p role="alert" className="basis-full text-sm text-danger">
+        <p ref={scrollHere} role="alert" className="basis-full scroll-mb-24 text-sm text-danger">
           <RefusalText text={problem} basePath={basePath} />
         </p>
       )}

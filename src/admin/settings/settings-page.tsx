@@ -148,7 +148,7 @@ function SettingsForm(own: OwnRepository) {
               role="alert"
               className="flex flex-wrap items-center gap-3 rounded-md bg-closed-soft px-3 py-2 text-sm text-danger"
             >
-              <span className="min-w-0 flex-1 wrap-anywhere">
+              <span className="min-w-0 flex-1 basis-64 wrap-anywhere">
                 <RefusalText text={problem.reason} basePath={basePath} />
               </span>
               {maySave && problem.wayOn !== "change" && <RetryButton onRetry={() => save(false)} />}
