@@ -50,6 +50,11 @@ export function assertIntentRoleEffect(
     );
 }
 
+/** Whom a colleague of theirs brings in who isn't here yet can't join alone. */
+export function joinsToo(others: readonly string[], lead: string): string {
+  return `${others.join(", ")} would join at the same time: ask them to accept their own invitation first, or ${lead} to remove them.`;
+}
+
 /** Whoever invites the first other person becomes the declared lead by it. */
 function becomesFirstLead(
   view: RepositoryView,
@@ -106,6 +111,12 @@ export function assertMembershipOutcome(
   // Whom they merely name costs nobody anything, nor who was asked already and answers through them.
   const asked = [...view.confirmedMembers, ...view.invitedMaintainers, ...view.invitedModerators, ...joining];
   const broughtIn = without(resolved.confirmedMembers, asked);
+  // Who accepts lists nobody but the lead: others come through somebody who is invited, and lists the person.
+  const invited = view.invitedMaintainers.filter((pubkey) => resolved.confirmedMembers.includes(pubkey));
+  if (broughtIn.length > 0 && intent.type === "accept" && lead !== undefined)
+    refuse(
+      `${broughtIn.join(", ")} would belong to the repository as well, so nothing was changed. ${joinsToo(without(invited, joining), lead)}`,
+    );
   if (broughtIn.length > 0)
     refuse(
       `${joining.join(", ")} would bring in ${broughtIn.join(", ")} as well, whom their own announcement names. Invite both, or ask for that name to be taken off there in advanced repair first.`,

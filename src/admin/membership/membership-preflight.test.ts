@@ -165,6 +165,17 @@ describe("what each change writes", () => {
       "M A | m B 10 | m D 20 5000 | maintainers A B",
     ],
     [
+      "somebody accepts whose records would give whom they had followed meanwhile a say in the past",
+      [
+        announcement(A, "M A | m B 20 | m C 50"),
+        announcement(C, "M C | m B 1000 4000"),
+        announcement(B, "M C 40 | m B 40"),
+      ],
+      B,
+      { type: "accept" },
+      "m C 50 defer | M A 5000 | m B 5000 | maintainers A B",
+    ],
+    [
       "an invitation to somebody who left, and whom only a colleague had listed",
       [
         announcement(A, "M A | m C 10"),
@@ -327,6 +338,16 @@ test("whoever accepts the invitation of a colleague who carries on what the lead
   expect(change).toBe("M B 180 | m C 180 | maintainers B C");
   const { roleHistory } = repositoryOf(B, ...repository.events);
   expect([...authorisedMembersAt(roleHistory, 500)].map(nameOf)).toEqual(["B", "C"]);
+});
+
+test("older colleagues of whoever carries a repository on accept, and their past begins with the new lead", () => {
+  const repository = new Announcements([
+    announcement(B, "M B 3000 | m C 1000 | m D 1100 | m A 3000 4000"),
+    announcement(C, "M A 1000 | m C 1000"),
+    announcement(D, "M A 1100 | m D 1100"),
+  ]);
+  expect(repository.change(C, { type: "accept" }, 5000, B)).toBe("M B 3000 | m C 3000 | maintainers B C");
+  expect(repository.change(D, { type: "accept" }, 5000, B)).toBe("M B 3000 | m D 3000 | maintainers B D");
 });
 
 test("the branches stay where they are, whoever joins or goes", () => {
@@ -567,6 +588,18 @@ describe("a refusal names what helps", () => {
       A,
       { type: "add", targetPubkey: C },
       new RegExp(`${C} maintains a repository of this name with ${B}`),
+    ],
+    [
+      "whoever accepts reads who else would come, through a colleague who leads apart",
+      [
+        announcement(A, "M A | m B 10 | m C 10 | m D 10 20"),
+        announcement(C, "M C | m B 10 | m D 10"),
+        announcement(D, "M A 10 | m D 10"),
+      ],
+      [],
+      B,
+      { type: "accept" },
+      new RegExp(`${D} would belong .* ${C} would join at the same time: ask them .* or ${A} to remove them`),
     ],
     [
       "nobody brings back what others decided whom only they know",

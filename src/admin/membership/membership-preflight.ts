@@ -15,6 +15,7 @@ import {
   assertIntentRoleEffect,
   assertMembershipOutcome,
   findAlteredRights,
+  joinsToo,
   type MembershipExpectation,
 } from "./membership-outcome";
 import {
@@ -43,6 +44,24 @@ export function preflightMembershipIntent(
   situation: MembershipSituation,
   change: PlannedChange,
 ): MembershipPlan {
+  try {
+    return buildPlan(situation, change, false);
+  } catch (refusal) {
+    if (change.intent.type !== "accept") throw refusal;
+    // What somebody wrote about an earlier time must not keep them from joining now.
+    try {
+      return buildPlan(situation, change, true);
+    } catch {
+      throw refusal;
+    }
+  }
+}
+
+function buildPlan(
+  situation: MembershipSituation,
+  change: PlannedChange,
+  beginsAnew: boolean,
+): MembershipPlan {
   const { view, announcements, deletions } = situation;
   const { actor, intent } = change;
   const roster = rosterChangeOf(intent);
@@ -51,6 +70,7 @@ export function preflightMembershipIntent(
   const preflight: Preflight = {
     ...situation,
     ...change,
+    beginsAnew,
     roster,
     own: own && withCurrentTexts(own, view),
     lead:
@@ -262,7 +282,7 @@ function findBranchesToSign(
   if (resolved.confirmedMaintainers.includes(actor)) return { ...branches, rival: branches.older };
   return refuseMembershipMutation(
     "state_conflict",
-    `The branches stand where ${branches.state.pubkey} signed them last, and would go back to an older state. Once another maintainer has merged or pushed something, this can be done. In advanced repair it can be done at once.`,
+    "You were the last to change the branches: without you, they would go back to an older state. Once another maintainer has merged or pushed something, this can be done. In advanced repair it can be done at once.",
   );
 }
 
@@ -302,7 +322,6 @@ function refuseAlteredRights(
     (pubkey) => pubkey !== actor && resolved.confirmedMaintainers.includes(pubkey) && !namesLead(pubkey),
   );
   const areInvited = others.every((pubkey) => view.invitedMaintainers.includes(pubkey));
-  const othersJoin = `${others.join(", ")} would join at the same time`;
   // Only the records of who joins say that these were here.
   const broughtBack = altered.every((pubkey) => !view.confirmedMembers.includes(pubkey));
   const [first = actor] = joining;
@@ -312,8 +331,8 @@ function refuseAlteredRights(
       : others.length === 0
         ? `Ask ${broughtBack ? first : lead} to ${broughtBack ? "remove" : "look through"} the records about ${altered.join(", ")} in advanced repair.`
         : areInvited
-          ? `${othersJoin}: ask them to accept their own invitation first, or ${lead} to remove them.`
-          : `${othersJoin}: remove them first, or ask ${lead} to.`;
+          ? joinsToo(others, lead)
+          : `${others.join(", ")} would join at the same time: remove them first, or ask ${lead} to.`;
   const reason =
     altered.length > 0
       ? `What ${altered.join(", ")} decided in this repository would count differently`

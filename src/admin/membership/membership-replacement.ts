@@ -44,6 +44,7 @@ export interface Preflight extends MembershipSituation, PlannedChange {
   readonly own: NostrEvent | undefined;
   readonly lead: string | undefined;
   readonly isMaintainer: boolean;
+  readonly beginsAnew: boolean;
 }
 
 /** Each builder refuses what its person may not do, or what can't be done any more. */
@@ -113,7 +114,7 @@ function buildRosterReplacement(
 }
 
 function buildAcceptance(preflight: Preflight): EventTemplate {
-  const { view, actor, own, lead, graspServers, now } = preflight;
+  const { view, actor, own, lead, graspServers, now, beginsAnew } = preflight;
   if (!view.invitedMaintainers.includes(actor))
     refuseMembershipMutation(
       "membership_side_effect",
@@ -128,7 +129,7 @@ function buildAcceptance(preflight: Preflight): EventTemplate {
         : `This repository has no lead whose invitation could be accepted. Ask ${invitersOf(view, actor).join(" or ")} to choose “You lead” in advanced repair, then accept.`,
     );
   const time = Math.max(now, offeredAt(view, actor, now));
-  return buildAcceptanceAnnouncement({ view, own, invitee: actor, lead, graspServers }, time);
+  return buildAcceptanceAnnouncement({ view, own, invitee: actor, lead, graspServers, beginsAnew }, time);
 }
 
 /**

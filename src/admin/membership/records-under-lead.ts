@@ -113,7 +113,9 @@ function recordsOfFollower(
   const ofSelf = aboutItsAuthor(self, records);
   const isHere =
     ownRole === "begins" || (ownRole === "stays" && lasts(spansOf(ofSelf.filter(isOfMaintainer))));
-  const own = agreedSpans(self, ofSelf, known, leads);
+  // Of the time before that nobody says who led, and who only speaks for themselves then silences the others.
+  const knownSince = spansOf(leads)[0]?.[0] ?? 0;
+  const own = commonSpans(agreedSpans(self, ofSelf, known, leads), [[knownSince, Number.POSITIVE_INFINITY]]);
 
   const formerLeads = records.filter(isLead).filter(({ subject }) => subject !== lead);
   const listedByLead = standingRoles(view).find(({ event }) => event.pubkey === lead)?.listedMaintainers;
