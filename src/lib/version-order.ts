@@ -12,13 +12,24 @@ export function withVersionPrefix(version: string): string {
   return /^v/i.test(version) ? version : `v${version}`;
 }
 
-/** Sorts higher versions first, and names that are no versions backwards. */
-export function compareVersions(a: string, b: string): number {
-  const [partsOfA, partsOfB] = [parseVersionParts(a), parseVersionParts(b)];
-  if (!partsOfA || !partsOfB) return compareNames(b, a);
-  for (let position = 0; position < Math.max(partsOfA.length, partsOfB.length); position += 1) {
-    const difference = (partsOfB[position] ?? 0) - (partsOfA[position] ?? 0);
+interface Version {
+  name: string;
+  parts: number[] | undefined;
+}
+
+function compareVersions(a: Version, b: Version): number {
+  if (!a.parts || !b.parts) return compareNames(b.name, a.name);
+  for (let position = 0; position < Math.max(a.parts.length, b.parts.length); position += 1) {
+    const difference = (b.parts[position] ?? 0) - (a.parts[position] ?? 0);
     if (difference !== 0) return difference;
   }
   return 0;
+}
+
+/** Higher versions first, and names that are no versions backwards. */
+export function sortByVersion<Item extends { readonly name: string }>(items: readonly Item[]): Item[] {
+  return items
+    .map((item) => ({ item, name: item.name, parts: parseVersionParts(item.name) }))
+    .sort(compareVersions)
+    .map(({ item }) => item);
 }

@@ -1,6 +1,6 @@
 import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
 import type { GitPoolState } from "@/git/pool/pool-state";
-import { compareVersions, withVersionPrefix } from "@/lib/version-order";
+import { sortByVersion, withVersionPrefix } from "@/lib/version-order";
 
 /** Tags are often named "v1.2.0" where the version is 1.2.0. */
 export function normaliseVersion(version: string): string {
@@ -35,7 +35,7 @@ export function releaseGitTags(
     if (found.isPending) return undefined;
     if (!found.isUnread && !found.targetType) tags.push({ name, commitId: found.commitId });
   }
-  return tags.sort((a, b) => compareVersions(a.name, b.name));
+  return sortByVersion(tags);
 }
 
 type ReleaseGitTagMatch =

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { startTransition, useEffect, useState } from "react";
 import { handBackThread } from "@/lib/hand-back-thread";
 
 /**
@@ -16,7 +16,8 @@ export function useGrowingCount(
     if (count >= total) return;
     let leaving = false;
     handBackThread().then(() => {
-      if (!leaving) setGrowth({ subject, count: count + step });
+      // What people do meanwhile goes first.
+      if (!leaving) startTransition(() => setGrowth({ subject, count: count + step }));
     });
     return () => {
       leaving = true;

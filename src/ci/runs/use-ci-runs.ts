@@ -13,7 +13,7 @@ import {
   from,
   map,
   mergeMap,
-  type Observable,
+  Observable,
   scan,
   startWith,
   switchMap,
@@ -26,6 +26,7 @@ import { buildCiRuns, type CiRunGroup } from "@/events/ci/ci-run-groups";
 import { readServiceControls } from "@/events/ci/coordinator-records";
 import { CI_RESULT_KINDS, CI_SERVICE_REQUEST_KIND } from "@/events/event-kinds";
 import { groupBy } from "@/lib/group-by";
+import { workInTurn } from "@/lib/hand-back-thread";
 import { pageDrawn } from "@/lib/page-drawn";
 import { normalizeRelayUrl } from "@/lib/relay-url";
 import { sameStringList, sortedSetKey, sortedUnique } from "@/lib/sets";
@@ -174,6 +175,15 @@ function preferOwnRuns(runs: readonly CiRunGroup[], repo: RepositoryView): reado
   return runs.filter((run) => !commitsWithOwn.has(run.commitId) || own.has(run));
 }
 
+/** Subscribes once the page has had its turn: a list of tags asks for the results of hundreds of commits. */
+function inTurn<T>(source: Observable<T>): Observable<T> {
+  return new Observable((subscriber) =>
+    workInTurn(() => {
+      if (!subscriber.closed) subscriber.add(source.subscribe(subscriber));
+    }),
+  );
+}
+
 /** A history grows page by page, and relays join: no relay is asked twice for the same commit. */
 function loadCommitResults(
   commitIds$: Observable<readonly string[]>,
@@ -184,7 +194,7 @@ function loadCommitResults(
   return combineLatest([commitIds$, relays$]).pipe(
     mergeMap(([ids, relays]) => ids.flatMap((id) => relays.map((relay) => ({ id, relay })))),
     distinct(({ id, relay }) => `${id} ${relay}`),
-    mergeMap(({ id, relay }) => load({ value: id, relays: [relay] }).pipe(catchError(() => EMPTY))),
+    mergeMap(({ id, relay }) => inTurn(load({ value: id, relays: [relay] })).pipe(catchError(() => EMPTY))),
   );
 }
 

@@ -1,5 +1,5 @@
 import { GitBranch } from "lucide-react";
-import { memo, useCallback, useEffect, useState } from "react";
+import { memo, useCallback, useDeferredValue, useEffect, useState } from "react";
 import type { BranchDivergence } from "@/git/pool/branch-divergences";
 import type { ComparedCommit } from "@/git/pool/history-queries";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
@@ -12,12 +12,12 @@ import { useNearViewport } from "@/ui/use-near-viewport";
 import { sourceQuery } from "../explorer-source";
 import { type GitPage, useGitPage } from "../git-page-frame";
 import { DivergenceBadges } from "./divergence-badges";
-import { RefListPage, useRefList } from "./ref-list-page";
-import { FullRefRow } from "./ref-row";
+import { RefListPage, useRefList, useRowsInTurn } from "./ref-list-page";
+import { FullRefRow, REST_OUT_OF_VIEW } from "./ref-row";
 import type { RefWithStatus } from "./ref-verification";
 import { useBranchDivergence, useBranchDivergences, useDefaultBranchHistory } from "./use-branch-divergence";
 
-const ROWS = { first: 40, step: 60 };
+const ROWS = { first: 40, step: 20 };
 
 type MeasureStatus = NonNullable<ReturnType<typeof useBranchDivergence>>["status"];
 
@@ -57,7 +57,7 @@ const BranchRow = memo(function BranchRow({
   const compare = (from: RefWithStatus, to: RefWithStatus) =>
     comparePath(basePath, from.linkName, to.linkName) + query;
   return (
-    <li ref={ref} className="relative hover:bg-raised">
+    <li ref={ref} className={`relative hover:bg-raised ${REST_OUT_OF_VIEW}`}>
       <FullRefRow
         item={branch}
         pool={pool}
@@ -91,6 +91,8 @@ export function BranchesPage() {
   const base = useDefaultBranchHistory(page.pool, defaultBranch);
   const comparisons = useComparisons(page, defaultBranch);
   const divergences = useBranchDivergences(page.pool, defaultBranch, branches, comparisons.attempt);
+  const rows = useRowsInTurn(branches);
+  const known = useDeferredValue(divergences.known);
   const drawn = useGrowingCount(branches.length, page.selectedSource, ROWS);
   return (
     <RefListPage
@@ -116,12 +118,12 @@ export function BranchesPage() {
         )
       }
     >
-      {branches.slice(0, drawn).map((branch) => (
+      {rows.slice(0, drawn).map((branch) => (
         <BranchRow
           key={branch.name}
           branch={branch}
           defaultBranch={defaultBranch}
-          divergence={divergences.known?.get(branch.hash)}
+          divergence={known?.get(branch.hash)}
           isAlone={!divergences.isReading && !divergences.known?.has(branch.hash)}
           base={base}
           attempt={comparisons.attempt}

@@ -1,5 +1,5 @@
 import type { LucideIcon } from "lucide-react";
-import { type ReactNode, useEffect, useMemo } from "react";
+import { type ReactNode, useDeferredValue, useEffect, useMemo } from "react";
 import { CiMarksProvider } from "@/ci/runs/ci-marks";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { countedText } from "@/lib/number-text";
@@ -11,6 +11,7 @@ import { RetryControls } from "@/ui/feedback/retry-controls";
 import { type GitPage, GitPageFrame } from "../git-page-frame";
 import { describeCodeUnavailable } from "../servers/code-unavailable";
 import { ExplorerSourceTrigger } from "../servers/explorer-source-chooser";
+import { fullRefName } from "./ref-list";
 import type { RefWithStatus } from "./ref-verification";
 import { ServersOfRefs } from "./servers-with-ref";
 import { useRefVerification } from "./use-ref-verification";
@@ -33,6 +34,12 @@ export function useRefList(page: GitPage) {
     reload: () => {},
   });
   return { verified, loading: status === "loading", error, recovery };
+}
+
+/** Whose rows to draw. Hundreds may change at once: the page answers people in between. */
+export function useRowsInTurn<Row>(refs: readonly Row[]): readonly Row[] {
+  const drawn = useDeferredValue(refs);
+  return drawn.length > 0 ? drawn : refs;
 }
 
 /** What the pages of branches and of tags have in common: all but the rows. */
@@ -65,6 +72,11 @@ export function RefListPage({
   useEffect(() => {
     void pool?.getCommits(commitIds);
   }, [pool, commitIds]);
+  // Each tag that is read changes the list: they are read together, not as people come to them.
+  useEffect(() => {
+    const pendingTags = items.flatMap((item) => (item.isTag && item.isPending ? fullRefName(item) : []));
+    if (pendingTags.length > 0) void pool?.judgeFromNowOn(pendingTags);
+  }, [pool, items]);
   const differing = items.filter(({ status }) => status === "mismatch").length;
   return (
     <GitPageFrame

@@ -3,7 +3,7 @@ import { type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState
 import { shortCommitId } from "@/git/objects/commit-ids";
 import type { ExplorerSource } from "@/git/pool/pool-state";
 import { urlHostname } from "@/lib/url-text";
-import { compareVersions } from "@/lib/version-order";
+import { sortByVersion } from "@/lib/version-order";
 import { useRepoState } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
@@ -130,10 +130,7 @@ function RefChoices({
   const [query, setQuery] = useState("");
   const verified = useRefVerification(page, place?.ref);
   const { effectiveSource, mismatchCount, branches, servers } = verified;
-  const tags = useMemo(
-    () => verified.tags.toSorted((a, b) => compareVersions(a.name, b.name)),
-    [verified.tags],
-  );
+  const tags = useMemo(() => sortByVersion(verified.tags), [verified.tags]);
   const wanted = query.toLowerCase();
   const [shownBranches, shownTags] = useMemo(() => {
     const matches = ({ name }: RefWithStatus) => name.toLowerCase().includes(wanted);

@@ -7,7 +7,7 @@ import { Button } from "@/ui/controls/button";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryControls } from "@/ui/feedback/retry-controls";
-import { FullRefRow } from "./ref-row";
+import { FullRefRow, REST_OUT_OF_VIEW } from "./ref-row";
 import type { RefWithStatus } from "./ref-verification";
 import { splitTagSignature } from "./tag-signature";
 
@@ -68,7 +68,7 @@ export const TagRow = memo(function TagRow({
   const hasMessage = tagOid !== undefined && pool !== undefined;
   return (
     <Collapsible open={open} onOpenChange={setOpen} asChild>
-      <li>
+      <li className={REST_OUT_OF_VIEW}>
         <div className="relative flex items-center gap-2 pr-3 hover:bg-raised">
           <FullRefRow item={tag} pool={pool} href={href} />
           {hasMessage && (
@@ -90,7 +90,8 @@ export const TagRow = memo(function TagRow({
             </CollapsibleTrigger>
           )}
         </div>
-        {hasMessage && (
+        {/* Closed ones measure themselves, too: in a long list that takes longer than all else. */}
+        {hasMessage && open && (
           <CollapsibleContent>
             <TagMessagePanel key={tagOid} pool={pool} tagOid={tagOid} />
           </CollapsibleContent>

@@ -1,15 +1,15 @@
 import { Tag } from "lucide-react";
 import { useMemo } from "react";
-import { compareVersions } from "@/lib/version-order";
+import { sortByVersion } from "@/lib/version-order";
 import { treeUrl } from "@/links/code-path";
 import { useRepoContext } from "@/repo/repo-context";
 import { useGrowingCount } from "@/ui/use-growing-count";
 import { sourceQuery } from "../explorer-source";
 import { useGitPage } from "../git-page-frame";
-import { RefListPage, useRefList } from "./ref-list-page";
+import { RefListPage, useRefList, useRowsInTurn } from "./ref-list-page";
 import { TagRow } from "./tag-row";
 
-const ROWS = { first: 40, step: 60 };
+const ROWS = { first: 40, step: 20 };
 
 /** Every tag of the repository, the newest version first. */
 export function TagsPage() {
@@ -17,11 +17,12 @@ export function TagsPage() {
   const page = useGitPage();
   const list = useRefList(page);
   const { tags } = list.verified;
-  const sorted = useMemo(() => tags.toSorted((a, b) => compareVersions(a.name, b.name)), [tags]);
+  const sorted = useMemo(() => sortByVersion(tags), [tags]);
   const drawn = useGrowingCount(sorted.length, page.selectedSource, ROWS);
+  const rows = useRowsInTurn(sorted);
   return (
     <RefListPage page={page} list={list} items={sorted} title="Tags" one="tag" icon={Tag}>
-      {sorted.slice(0, drawn).map((tag) => (
+      {rows.slice(0, drawn).map((tag) => (
         <TagRow
           key={`${tag.name} ${tag.rawTagOid ?? tag.hash}`}
           tag={tag}

@@ -224,11 +224,10 @@ export class GitServerPool extends PoolReads {
    * on it is judged anew whenever servers or maintainers say something else.
    */
   async resolveRef(ref: RefName): Promise<AuthoritativeRef | undefined> {
-    this.askedRefs.add(ref);
     for (;;) {
       const { servers, signed } = this.live.evidence;
       const { revision } = this.proofs;
-      await this.judge([ref]);
+      await this.judgeFromNowOn([ref]);
       const found = this.live.value.authoritativeRefs.get(ref);
       // Meanwhile another server may have answered.
       const { evidence } = this.live;
@@ -236,6 +235,12 @@ export class GitServerPool extends PoolReads {
         evidence.servers !== servers || evidence.signed !== signed || this.proofs.revision !== revision;
       if (!found?.isPending || !isNews || this.isDisposed) return found;
     }
+  }
+
+  /** For the refs of a list: what follows from all of them is worked out once. */
+  judgeFromNowOn(refs: readonly RefName[]): Promise<void> {
+    for (const ref of refs) this.askedRefs.add(ref);
+    return this.judge(refs);
   }
 
   private async judge(refs: readonly RefName[]): Promise<void> {
