@@ -277,6 +277,16 @@ test("a tag of a file or a directory is found to be one, signed or not", async (
   expect(shown()).toMatchObject({ tagId, source: "git", targetType: "tree" });
 });
 
+test("an empty server counts among those that lack a signed commit", async () => {
+  const old = await commit("Old", 0);
+  await one.push(old);
+  await two.host.repository(path);
+  open(one, two);
+  pool.setAuthoritativeStateEvent(signed(await commit("New", 10, old)));
+  pool.subscribe(() => {});
+  await until((state) => isSettled(state) && main(state)?.isLost === true);
+});
+
 test("a signed commit that no server has yet is looked for until a push brings it", async () => {
   const old = await commit("Old", 0);
   const next = await commit("New", 10, old);

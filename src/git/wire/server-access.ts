@@ -188,7 +188,9 @@ export class ServerAccess {
     const info = this.cache.peekInfoRefs(url) ?? (await this.fetchInfoRefs(url, signal, onSlow));
     // What authorizes a request is for the clone URL alone.
     const movedTo = this.authorizationProvider ? undefined : info.movedTo;
-    const { capabilities, isShallow = false } = info;
+    const { isShallow = false } = info;
+    // Many servers don't even tell that of an empty repository.
+    const capabilities = info.capabilities.length > 0 ? info.capabilities : USUAL_CAPABILITIES;
     return { access: this, url, capabilities, movedTo, isShallow, onSlow };
   }
 
