@@ -1,6 +1,6 @@
 import { npubEncode } from "nostr-tools/nip19";
 import { expect, test, vi } from "vitest";
-import { A, announcement, B, deletion, repositoryOf } from "@/events/authority/test-announcements";
+import { A, announcement, B, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import type { GitServerPool } from "../pool/git-server-pool";
 import { readRefsToKeep } from "./read-refs-to-keep";
@@ -20,13 +20,12 @@ const latest = sampleEvent({
   created_at: 50_000,
   tags: [["d", "docs"], ...Object.entries(signed)],
 });
-const colleagueGone = deletion(B, 60_000, ["a", `30617:${B}:docs`]);
-const team = repositoryOf(
-  A,
-  announcement(A, "M A 10 | m B 10"),
-  announcement(B, "M A 10 | m B 10"),
-  colleagueGone,
-);
+const team = repositoryOf(A, announcement(A, "M A 10 | m B 10"), announcement(B, "M A 10 | m B 10 60000"));
+vi.mock("@/nostr/loaders/current-replaceable", () => ({
+  findRepositoryStates: () => [
+    sampleEvent({ kind: 30618, pubkey: B, created_at: 4_000_000_000, tags: [["refs/tags/v3", "1"]] }),
+  ],
+}));
 /** Each commit is built on the one before. */
 const getCommitHistory = async (tip: string) =>
   Array.from({ length: Number(tip) }, (_, age) => ({ hash: String(Number(tip) - age) }));
@@ -37,6 +36,11 @@ test.each<[what: string, refs: (Refs | undefined)[], kept: Refs | "refused"]>([
   ["two of three servers are ahead, and one sleeps", [ahead, ahead, undefined], { "refs/heads/dev": "3" }],
   ["one server lags behind, and the other sleeps", [{ ...signed, "refs/heads/dev": "1" }, undefined], {}],
   ["one server alone tells of a tag, while the other sleeps", [withTag, undefined], "refused"],
+  [
+    "one of two has what they signed with a date far ahead",
+    [{ ...signed, "refs/tags/v3": "1" }, signed],
+    { "refs/tags/v3": "1" },
+  ],
   ["one server alone tells of new commits, while the other sleeps", [ahead, undefined], "refused"],
 ])("after a colleague has gone, the next state keeps what they had pushed: %s", async (_, refs, kept) => {
   servers.refs = refs;

@@ -1,8 +1,9 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { isMaintainerAt } from "@/events/authority/authority-at-time";
+import { isMaintainerAt, provenSpans } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { findRefsToKeep, maySomebodyGoneHaveSignedSince } from "@/events/repository/standing-branches";
 import type { PlacedRef } from "@/events/repository/state-event";
+import { isDatedAhead } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import type { GitServerPool } from "../pool/git-server-pool";
@@ -67,9 +68,14 @@ async function isBuiltOn(tip: string, commitId: string, pool: GitServerPool): Pr
   return history?.some(({ hash }) => hash === commitId) === true;
 }
 
-/** What people signed while they belonged to the repository, who may be gone by now. */
+/**
+ * What people signed while they belonged to the repository, who may be gone by now. A date that no clock shows yet doesn't
+ * tell when that was: git servers took it, so they belonged here.
+ */
 export function findEarlierStates({ identifier, historyPubkeys, roleHistory }: RepositoryView): NostrEvent[] {
-  return findRepositoryStates(identifier, historyPubkeys).filter(({ pubkey, created_at }) =>
-    isMaintainerAt(roleHistory, pubkey, created_at),
+  return findRepositoryStates(identifier, historyPubkeys).filter((state) =>
+    isDatedAhead(state)
+      ? provenSpans(roleHistory, "m", state.pubkey).length > 0
+      : isMaintainerAt(roleHistory, state.pubkey, state.created_at),
   );
 }
