@@ -1,5 +1,9 @@
 import { useMemo } from "react";
-import { findRefsToKeep, maySomebodyGoneHaveSignedSince } from "@/events/repository/standing-branches";
+import {
+  findRefsToKeep,
+  maySomebodyGoneHaveSignedSince,
+  servedCopies,
+} from "@/events/repository/standing-branches";
 import type { PlacedRef } from "@/events/repository/state-event";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { findEarlierStates } from "@/git/push/read-refs-to-keep";
@@ -14,10 +18,7 @@ export function useRefsToKeep(): readonly PlacedRef[] {
   const servers = usePoolStatePart(git, ({ urls }) => urls);
   return useMemo(() => {
     if (!repoState || !maySomebodyGoneHaveSignedSince(repo, repoState.event)) return NONE;
-    const copies = repo.graspCloneUrls.map((cloneUrl) => ({
-      cloneUrl,
-      refs: servers.get(cloneUrl)?.infoRefs?.refs,
-    }));
+    const copies = servedCopies(repo, (cloneUrl) => servers.get(cloneUrl)?.infoRefs?.refs);
     return findRefsToKeep(repoState.event, copies, findEarlierStates(repo)).filter(({ instead }) => !instead);
   }, [repo, repoState, servers]);
 }

@@ -153,7 +153,7 @@ async function findMovedBranches(
 ): Promise<StandingBranches | undefined> {
   if (without(cloneUrls, repo.cloneUrls).length === 0) return undefined;
   const elsewhere = await readRefsToKeep(repo, state, openServers).catch(() => []);
-  return elsewhere.length > 0 ? { state, elsewhere, rival: undefined } : undefined;
+  return elsewhere.length > 0 ? { state, elsewhere, rival: state } : undefined;
 }
 
 /** Colleagues' git servers go with them: whoever moves to other ones takes along what the old ones have. */

@@ -51,11 +51,26 @@ test.each<[what: string, servers: (Refs | undefined)[], kept: Refs]>([
   const copies = servers.map((refs, place) => ({
     cloneUrl: `https://${place}.example/${npubEncode(A)}/docs.git`,
     refs: refs && served(refs),
+    isOfLead: false,
   }));
   const elsewhere = findRefsToKeep(latest, copies, [earlier]);
   const next = await RepositoryStateFactory.takeOver("docs", latest, elsewhere, []);
   const refs = getStateRefs(sampleEvent(next)).map(({ name, commitId }) => [name, commitId]);
   expect(Object.fromEntries(refs)).toEqual(kept);
+});
+
+test("what somebody gone had pushed is kept though the copies of who came since lack it, but nothing that these bring along", () => {
+  const copy = (owner: string, refs: Refs) => ({
+    cloneUrl: `https://one.example/${npubEncode(owner)}/docs.git`,
+    refs: served({ ...latestRefs(), ...refs }),
+    isOfLead: owner === A,
+  });
+  const copies = [copy(A, pushed), copy(B, { "refs/heads/mine": "8" }), copy(C, {})];
+  const kept = findRefsToKeep(latest, copies, []).map(({ name, commitId }) => [name, commitId]);
+  expect(kept).toEqual([
+    ["refs/heads/dev", "3"],
+    ["refs/tags/v2", "4"],
+  ]);
 });
 
 test.each([

@@ -77,6 +77,20 @@ export function compareStates(before: NostrEvent, after: NostrEvent): RefChanges
 interface ServedCopy {
   readonly cloneUrl: string;
   readonly refs: ReadonlyMap<RefName, Omit<PlacedRef, "name">> | undefined;
+  readonly isOfLead: boolean;
+}
+
+export function servedCopies(
+  { graspCloneUrls, cloneUrlProvenance, leadResolution }: RepositoryView,
+  refsAt: (cloneUrl: string, place: number) => ServedCopy["refs"],
+): ServedCopy[] {
+  const lead = leadResolution.leadMaintainer;
+  const ofLead = new Set(cloneUrlProvenance.flatMap(({ pubkey, value }) => (pubkey === lead ? value : [])));
+  return graspCloneUrls.map((cloneUrl, place) => ({
+    cloneUrl,
+    refs: refsAt(cloneUrl, place),
+    isOfLead: ofLead.has(cloneUrl),
+  }));
 }
 
 /** The branches as somebody signs them in place of whoever goes. */
@@ -172,24 +186,31 @@ export function findRefsToKeep(
     unique(some.map(({ cloneUrl }) => getGraspCloneUrlHost(cloneUrl)));
   const hostCount = hostsOf(telling).length;
   const isSomeSilent = hostsOf(copies.filter(({ refs }) => refs)).length < hostsOf(copies).length;
-  const placed = telling.flatMap(({ cloneUrl, refs }) =>
+  const placed = telling.flatMap(({ cloneUrl, refs, isOfLead }) =>
     Array.from(refs ?? [], ([name, place]) => ({
       ref: { name, ...place },
       host: getGraspCloneUrlHost(cloneUrl),
+      isOfLead,
     })),
   );
   const agreeing = groupBy(
     placed.filter(({ ref }) => isBranchOrTag(ref)),
     ({ ref }) => keyOf(ref),
   );
+  const asSigned = new Set(Array.from(signed.values(), keyOf));
+  const others = [...agreeing].filter(([key]) => !asSigned.has(key));
+  const versions = groupBy(others, ([, [{ ref }]]) => ref.name);
   const kept = new Map<RefName, RefToKeep>();
-  for (const [key, group] of agreeing) {
+  for (const [key, group] of others) {
     const { ref } = group[0];
     const other = signed.get(ref.name);
-    if (other && keyOf(other) === key) continue;
     const hosts = unique(group.map(({ host }) => host));
-    // On one server, the copy of who has just come may still be what they had before.
-    const isPushed = 2 * hosts.length > hostCount && 2 * group.length > telling.length;
+    // On one server, the copy of who has just come may still be what they had before, or lack what others had pushed. That
+    // of the lead never was anybody else's.
+    const isDisputed = (versions.get(ref.name)?.length ?? 0) > 1;
+    const isKnown =
+      2 * group.length > telling.length || (!isDisputed && group.some(({ isOfLead }) => isOfLead));
+    const isPushed = 2 * hosts.length > hostCount && isKnown;
     const isProven = wasSigned.has(key);
     if (!isPushed && (kept.has(ref.name) || !isProven)) continue;
     kept.set(ref.name, {

@@ -1,7 +1,11 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { isMaintainerAt, provenSpans } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { findRefsToKeep, maySomebodyGoneHaveSignedSince } from "@/events/repository/standing-branches";
+import {
+  findRefsToKeep,
+  maySomebodyGoneHaveSignedSince,
+  servedCopies,
+} from "@/events/repository/standing-branches";
 import type { PlacedRef } from "@/events/repository/state-event";
 import { isDatedAhead } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
@@ -47,7 +51,7 @@ async function askForRefsToKeep(
     throw new Error(
       "None of the git servers tells which branches it has. Somebody who is gone may have pushed some, which would be lost, so nothing was changed. Try again when the servers answer.",
     );
-  const copies = graspCloneUrls.map((cloneUrl, place) => ({ cloneUrl, refs: served[place] }));
+  const copies = servedCopies(repo, (_, place) => served[place]);
   const kept: PlacedRef[] = [];
   for (const { instead, isUnconfirmed, ...ref } of findRefsToKeep(latest, copies, findEarlierStates(repo))) {
     if (instead !== undefined && !(await isBuiltOn(ref.commitId, instead, pool))) continue;
