@@ -42,13 +42,14 @@ test.each([
 
 test.each([
   ["what stands on the other device's commit is the last one", "next", 1, "next is last"],
+  ["so is what stands on one that seems to be of the same second", "next", 5, "next is last"],
   ["what rewrites a commit of a clock that is ahead may be", "other", 1, "lacks other"],
   ["what was replaced a moment later isn't", "other", 4, "as dated"],
 ])("of one person's pushes from two devices, %s", async (_, tip, time, expected) => {
-  const pushes = [push(author, tip, time), push(author, "first", 4), push(author, "mended", 5)];
+  const pushes = [push(author, "first", 4), push(author, "mended", 5), push(author, tip, time)];
   const doubt = findPushesInDoubt(pushes);
   const order = doubt && (await findPushOrder(pool, doubt, [], new AbortController().signal));
   const lacks = order?.leftOut.map(({ commits }) => `lacks ${commits?.map(({ message }) => message)}`);
-  const last = order?.lastId === pushes[0]?.id ? `${tip} is last` : "as dated";
+  const last = order?.lastId === pushes[2]?.id ? `${tip} is last` : "as dated";
   expect(lacks?.join() || last).toBe(expected);
 });

@@ -83,12 +83,16 @@ export async function findPushOrder(
     compared.set(key, found);
     return found;
   };
-  /** Whether a push has commits that are dated after it, which only a clock ahead of its own can have made. */
+  /**
+   * Whether a push has commits that are dated after it, which only a clock ahead of its own can have made. Of two in one
+   * second, the one that stands on the other came later.
+   */
   const hintOf = async (last: DatedPush, push: DatedPush) => {
     const found = await compare(last, push);
     if (typeof found === "string") return undefined;
     const isOnLast = found.mergeBases[0] === last.tip;
-    if (isOnLast && (commitTimestamp(found.baseCommit) ?? 0) > push.shown) return "stands on the last";
+    const isLater = push.shown === last.shown || (commitTimestamp(found.baseCommit) ?? 0) > push.shown;
+    if (isOnLast && isLater) return "stands on the last";
     return isOfTwoClocks(push, found.headOnlyCommits) ? "has such commits" : undefined;
   };
 
