@@ -105,6 +105,9 @@ test("whoever follows a lead that has no role records yet signs their branches, 
     onlyThere: ["mine"],
     takeOver: { state: states.all[0] }, // else their old branches would count once they are invited
   });
+  states.all = [sampleEvent({ kind: 30618, pubkey: A, tags: [["d", "docs"]] })]; // whose last branch was deleted
+  const { onlyThere } = await readRepairedBranches(repo, own, following, openServers);
+  expect(onlyThere).toEqual(["mine", "v1"]);
 });
 
 test("whoever names another lead signs nothing of theirs while their own team still counts what they sign", async () => {

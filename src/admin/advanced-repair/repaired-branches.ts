@@ -152,7 +152,8 @@ export async function readRepairedBranches(
   const standing = new Map(
     [...(latest ? getStateRefs(latest) : []), ...(elsewhere ?? [])].map((ref) => [ref.name, ref]),
   );
-  if (standing.size === 0) return { ...nothing, isUnread: elsewhere === undefined };
+  // Git servers also follow a state that names nothing any more.
+  if (!latest && standing.size === 0) return { ...nothing, isUnread: elsewhere === undefined };
 
   // The servers of who comes go on as they were until they hear of a state of this team.
   const isTurning = team.coming.includes(announcement);
