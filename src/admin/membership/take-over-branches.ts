@@ -12,7 +12,11 @@ import { replaceEvent } from "@/nostr/read-before-write/replace-event";
 
 /** Signs the branches as they stand, which only counted because of somebody who goes. */
 export function takeOverBranches(
-  { identifier, selectedCoordinate }: Pick<RepositoryView, "identifier" | "selectedCoordinate">,
+  {
+    identifier,
+    selectedCoordinate,
+    isPrivate,
+  }: Pick<RepositoryView, "identifier" | "selectedCoordinate" | "isPrivate">,
   { state, elsewhere, rival }: StandingBranches,
 ): Action {
   return ({ self, sign, publish }) =>
@@ -26,10 +30,9 @@ export function takeOverBranches(
         const event = await sign(
           await RepositoryStateFactory.takeOver(identifier, state, elsewhere, outdone),
         );
-        await publish(
-          event,
-          publicationGroups(event, unique([selectedCoordinate, repoCoordinate(self, identifier)])),
-        );
+        // Who has just been invited to a private repository has no copy there, or a public one.
+        const ofOwn = isPrivate ? [] : [repoCoordinate(self, identifier)];
+        await publish(event, publicationGroups(event, unique([selectedCoordinate, ...ofOwn])));
       },
     });
 }

@@ -1,0 +1,24 @@
+import "fake-indexeddb/auto";
+import { expect, test } from "vitest";
+import { repoCoordinate } from "@/events/coordinates";
+import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
+import { person } from "../../../world/people";
+import { takeOverBranches } from "./take-over-branches";
+
+const [ada, ben] = [person("ada"), person("ben")];
+const ofAda = repoCoordinate(ada.pubkey, "docs");
+const ofBen = repoCoordinate(ben.pubkey, "docs");
+
+test.each([
+  ["the branches of a private repository stay with it, whatever copy who joins has elsewhere", true, [ofAda]],
+  ["the own git server of who joins hears of the branches as well", false, [ofAda, ofBen]],
+])("%s", async (_, isPrivate, expected) => {
+  const repo = { identifier: "docs", selectedCoordinate: ofAda, isPrivate };
+  const published: RelayGroupId[] = [];
+  await takeOverBranches(repo, { state: undefined, elsewhere: [], rival: undefined })({
+    self: ben.pubkey,
+    sign: async (template) => ben.sign(template),
+    publish: async (_event, groups = []) => void published.push(...groups),
+  });
+  expect(published.filter((group) => group.startsWith("30617:"))).toEqual(expected);
+});
