@@ -38,7 +38,7 @@ describe("who maintained the repository of A", () => {
     [
       "A, who leads, whatever B writes of the past",
       [announcement(A, "M A | m B"), announcement(B, "m B | m A 500")],
-      { 300: "A", 500: "AB" },
+      { 300: "AB", 500: "AB" },
     ],
     [
       "B never, named twice by A",

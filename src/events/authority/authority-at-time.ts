@@ -10,6 +10,8 @@ interface RolesInForce {
   /** Leads included. */
   readonly maintainers: ReadonlySet<string>;
   readonly moderators: ReadonlySet<string>;
+  /** Whom it names as maintainers, then or today. */
+  readonly colleagues: ReadonlySet<string>;
 }
 
 interface Authority {
@@ -19,7 +21,7 @@ interface Authority {
 }
 
 const NOBODY: ReadonlySet<string> = new Set();
-const NO_ROLES: RolesInForce = { leads: NOBODY, maintainers: NOBODY, moderators: NOBODY };
+const NO_ROLES: RolesInForce = { leads: NOBODY, maintainers: NOBODY, moderators: NOBODY, colleagues: NOBODY };
 
 type RolesByAuthor = (author: string) => RolesInForce;
 
@@ -38,7 +40,8 @@ function rolesInForceAt(
     if (role === "M") roles.leads.add(subject);
     (isMaintainerRole(role) ? roles.maintainers : roles.moderators).add(subject);
   }
-  return roles;
+  const today = records.filter(({ role, isOpenEnded }) => isMaintainerRole(role) && isOpenEnded);
+  return { ...roles, colleagues: new Set([...roles.maintainers, ...today.map(({ subject }) => subject)]) };
 }
 
 /** The maintainer from whom the others were authorised: the self-declared lead, or the start where none is named. */
@@ -64,12 +67,13 @@ function maintainersFrom(
 ): ReadonlySet<string> {
   const lead = leadFrom(start, rolesOf);
   if (lead === undefined) return NOBODY;
-  return new Set(
-    confirmMutually(lead, candidates, (pubkey) => {
-      const { maintainers } = rolesOf(pubkey);
-      return maintainers.has(pubkey) ? maintainers : undefined;
-    }),
-  );
+  const listOf = (pubkey: string) => {
+    const { maintainers } = rolesOf(pubkey);
+    return maintainers.has(pubkey) ? maintainers : undefined;
+  };
+  // Since when somebody names a colleague says nothing of their own role: they may have changed the lead whom they follow.
+  const answerOf = (pubkey: string) => listOf(pubkey) && rolesOf(pubkey).colleagues;
+  return new Set(confirmMutually(lead, candidates, listOf, answerOf));
 }
 
 function authorityAt(history: RoleHistory, time: number): Authority {

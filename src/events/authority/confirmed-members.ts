@@ -17,6 +17,8 @@ export function* confirmMutually(
   seed: string,
   people: People,
   listOf: (pubkey: string) => Pick<People, "has"> | undefined,
+  /** Whom somebody names in answer, where that isn't the same list. */
+  answerOf = listOf,
 ): Generator<string> {
   // Sets are walked in the order of insertion, additions made on the way included.
   const confirmed = new Set([seed]);
@@ -32,7 +34,7 @@ export function* confirmMutually(
     for (const person of people) {
       if (named.has(person) || !list?.has(person)) continue;
       named.add(person);
-      const own = listOf(person);
+      const own = answerOf(person);
       if (own) open.set(person, own);
     }
     for (const [person, own] of open) {
