@@ -8,7 +8,8 @@ import type { SignerAccount } from "@/identity/accounts/use-signer-account";
 import { fetchZapInvoice, type LnurlPayInfo, type ZapInvoice } from "@/identity/wallet/lnurl-pay";
 import { throwIfAborted } from "@/lib/abort-signals";
 import { messageOf } from "@/lib/error-message";
-import { outboxRelaysOf, waitForMailboxes } from "@/nostr/loaders/find-mailboxes";
+import { outboxRelaysOf } from "@/nostr/loaders/find-mailboxes";
+import { resolveRelayGroup } from "@/nostr/outbox/resolve-relay-group";
 import { useRepoRelays } from "@/repo/repo-context";
 import {
   NEVER_ANSWERED,
@@ -87,9 +88,8 @@ export function useZapPayment(target: NostrEvent, onDone: () => void): ZapPaymen
     running.current = controller;
     setState({ step: "fetching-invoice" });
     try {
-      const mailboxes = await waitForMailboxes(target.pubkey);
       const relays = chooseZapRelays({
-        recipientInboxes: mailboxes?.inboxes ?? [],
+        recipientInboxes: await resolveRelayGroup(`inbox:${target.pubkey}`),
         senderOutboxes: outboxRelaysOf(account.pubkey),
         repository,
         fallback: extraRelaysSetting.value,
