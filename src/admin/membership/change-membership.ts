@@ -91,7 +91,10 @@ export async function changeMembership(
 
   const branches = restored
     ? { state: restored, elsewhere: [], rival: undefined }
-    : toSign && { ...toSign, elsewhere: await readRefsToKeep(known.view, toSign.state, openServers) };
+    : toSign && {
+        ...toSign,
+        elsewhere: await readRefsToKeep(known.view, toSign.state, openServers, toSign.rival),
+      };
   const signed = await signMembershipChange(account, plan.template);
   // Approving may take a minute, in which another window or device changed the same announcement.
   const refuseIfChanged = () => {

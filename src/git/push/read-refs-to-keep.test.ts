@@ -32,7 +32,7 @@ const getCommitHistory = async (tip: string) =>
 
 const ahead = { ...signed, "refs/heads/dev": "3" };
 const withTag = { ...signed, "refs/tags/v2": "1" };
-test.each<[what: string, refs: (Refs | undefined)[], kept: Refs | "refused"]>([
+test.each<[what: string, refs: (Refs | undefined)[], kept: Refs | "refused", ofReturning?: Refs]>([
   ["two of three servers are ahead, and one sleeps", [ahead, ahead, undefined], { "refs/heads/dev": "3" }],
   ["one server lags behind, and the other sleeps", [{ ...signed, "refs/heads/dev": "1" }, undefined], {}],
   ["one server alone tells of a tag, while the other sleeps", [withTag, undefined], "refused"],
@@ -42,13 +42,23 @@ test.each<[what: string, refs: (Refs | undefined)[], kept: Refs | "refused"]>([
     { "refs/tags/v3": "1" },
   ],
   ["one server alone tells of new commits, while the other sleeps", [ahead, undefined], "refused"],
-])("after a colleague has gone, the next state keeps what they had pushed: %s", async (_, refs, kept) => {
-  servers.refs = refs;
-  const graspCloneUrls = refs.map((_, place) => `https://${place}.example/${npubEncode(A)}/docs.git`);
-  const pool = { getCommitHistory } as unknown as GitServerPool;
-  const found = await readRefsToKeep({ ...team, graspCloneUrls }, latest, pool).then(
-    (all) => Object.fromEntries(all.map(({ name, commitId }) => [name, commitId])),
-    () => "refused",
-  );
-  expect(found).toEqual(kept);
-});
+  [
+    "one of three is ahead, and the colleague comes back who signed that",
+    [ahead, signed, signed],
+    { "refs/heads/dev": "3" },
+    ahead,
+  ],
+])(
+  "after a colleague has gone, the next state keeps what they had pushed: %s",
+  async (_, refs, kept, ofReturning = {}) => {
+    servers.refs = refs;
+    const graspCloneUrls = refs.map((_, place) => `https://${place}.example/${npubEncode(A)}/docs.git`);
+    const pool = { getCommitHistory } as unknown as GitServerPool;
+    const returning = sampleEvent({ kind: 30618, tags: Object.entries(ofReturning) });
+    const found = await readRefsToKeep({ ...team, graspCloneUrls }, latest, pool, returning).then(
+      (all) => Object.fromEntries(all.map(({ name, commitId }) => [name, commitId])),
+      () => "refused",
+    );
+    expect(found).toEqual(kept);
+  },
+);

@@ -32,20 +32,24 @@ export async function readRefsToKeep(
   latest: NostrEvent | undefined,
   /** Those of the page, or how to open them. */
   servers: GitServerPool | OpenServers,
+  /** Of somebody who joins: what the servers have of it was pushed when they were here before. */
+  returning?: NostrEvent,
 ): Promise<readonly PlacedRef[]> {
   const { graspCloneUrls } = repo;
   if (graspCloneUrls.length === 0 || !maySomebodyGoneHaveSignedSince(repo, latest)) return [];
-  if (typeof servers !== "function") return askForRefsToKeep(repo, latest, servers);
+  if (typeof servers !== "function") return askForRefsToKeep(repo, latest, servers, returning);
   const pool = await servers(graspCloneUrls, AbortSignal.timeout(OPENING_MS));
-  return pool ? askForRefsToKeep(repo, latest, pool).finally(() => pool.dispose()) : [];
+  return pool ? askForRefsToKeep(repo, latest, pool, returning).finally(() => pool.dispose()) : [];
 }
 
 async function askForRefsToKeep(
   repo: RepositoryView,
   latest: NostrEvent | undefined,
   pool: GitServerPool,
+  returning: NostrEvent | undefined,
 ): Promise<readonly PlacedRef[]> {
   const { graspCloneUrls } = repo;
+  const earlier = [...findEarlierStates(repo), ...(returning ? [returning] : [])];
   const served = await readRefsNow(pool, graspCloneUrls);
   if (!served.some((refs) => refs !== undefined))
     throw new Error(
@@ -53,7 +57,7 @@ async function askForRefsToKeep(
     );
   const copies = servedCopies(repo, (_, place) => served[place]);
   const kept: PlacedRef[] = [];
-  for (const { instead, isUnconfirmed, ...ref } of findRefsToKeep(latest, copies, findEarlierStates(repo))) {
+  for (const { instead, isUnconfirmed, ...ref } of findRefsToKeep(latest, copies, earlier)) {
     if (instead !== undefined && !(await isBuiltOn(ref.commitId, instead, pool))) continue;
     if (isUnconfirmed)
       throw new Error(
