@@ -16,12 +16,6 @@ import { fullRefName, noCommitText } from "./ref-list";
 import type { RefWithStatus } from "./ref-verification";
 import { RefStatusIcon, RefStatusTooltip, ServerAvailabilityBadge } from "./ref-verification-mark";
 
-/**
- * Where nobody looks, the browser lays out and paints no rows of the lists, of which there may be thousands; people who
- * search the page find them all the same.
- */
-export const REST_OUT_OF_VIEW = "[content-visibility:auto] [contain-intrinsic-height:auto_4.0625rem]";
-
 interface RefRowProps {
   item: RefWithStatus;
   pool: GitServerPool | undefined;
