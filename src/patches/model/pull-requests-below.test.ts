@@ -111,6 +111,12 @@ test.each<[string, string | undefined, Other[], string]>([
     `below closed, ${ALONE}`,
   ],
   [
+    "a closed one that was pushed by a clock hours ahead",
+    "f2",
+    [["below", colleague, "f2", "closed", 9 * 3600]],
+    `below closed, ${ALONE}`,
+  ],
+  [
     "a closed one, of which a stranger has copied a part",
     "f2",
     [

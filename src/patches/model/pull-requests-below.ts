@@ -125,7 +125,8 @@ export function findPullRequestsBelow(
       return { open, included: [...included.values()], own: commitsAbove(id, toLand) };
     const ownSince = versions.find(({ commits }) => commits.has(id))?.at ?? Infinity;
     const first = others.find(
-      (other) => (other.isEntitled && !isOpen(other)) || wasBefore(other, ownSince, commit),
+      (other) =>
+        (!isOpen(other) && (other.isEntitled || ofOthers.has(id))) || wasBefore(other, ownSince, commit),
     );
     if (first) included.set(first.rootId, first);
     const [owner] = others;
