@@ -188,7 +188,7 @@ export async function readRepairedBranches(
   const branches = {
     state: latest,
     elsewhere: [...(elsewhere ?? []), ...foreign.flatMap(({ kept }) => kept)],
-    rival: newestEventOf(states.filter((state) => state !== latest && after.includes(state.pubkey))),
+    rival: newestEventOf(states.filter((state) => after.includes(state.pubkey))),
   };
   return {
     // Whom the lead has yet to invite signs them too: what they had signed before would count as soon as they are.
