@@ -6,6 +6,7 @@ import type { World } from "../world/world";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys, notice } from "./journey";
+import { storedText } from "./secrecy";
 import { signIn } from "./sign-in";
 
 const hedgerow = `/${person("ada").npub}/hedgerow`;
@@ -162,8 +163,10 @@ export const journeys: Journeys = {
     await page.goBack();
     await says(page, "Since Monday\n\nAnd a mop");
 
-    publish(noor.sign({ kind: 5, tags: [["e", issue.id]] }));
+    const deletion = noor.sign({ kind: 5, tags: [["e", issue.id]] });
+    publish(deletion);
     await page.getByText("Deleted", { exact: true }).first().waitFor();
+    await eventually(async () => assert((await storedText(page)).includes(deletion.id)));
     await page.reload();
     await page.getByRole("heading", { name: "Issue was deleted" }).waitFor();
     const begun = page.getByRole("region", { name: "What you had begun to write" });

@@ -16,9 +16,9 @@ afterEach(() => {
 });
 
 /** All that the page of the issue gets to see. */
-function open(id: string): (IssueDetail | undefined)[] {
+function open(id: string, repository = garden): (IssueDetail | undefined)[] {
   const seen: (IssueDetail | undefined)[] = [];
-  running.push(eventStore.model(issueModel, id, garden).subscribe((issue) => seen.push(issue)));
+  running.push(eventStore.model(issueModel, id, repository).subscribe((issue) => seen.push(issue)));
   return seen;
 }
 const add = (...events: NostrEvent[]) => {
@@ -85,6 +85,8 @@ it("keeps an issue on the page whose author deletes it meanwhile", async () => {
   expect(seen.at(-1)?.status).toBe("open");
   add(ben.sign({ kind: 5, tags: [["e", issue.id]] }));
   await expect.poll(() => seen.at(-1)).toMatchObject({ status: "deleted", content: "Mistake" });
+  const withNewPeople = { ...garden, confirmedMembers: [ada.pubkey, cleo.pubkey] };
+  expect(open(issue.id, withNewPeople)).toMatchObject([{ status: "deleted" }]);
 });
 
 it("lets the people of the repository that an issue names judge it, whichever one is open", async () => {

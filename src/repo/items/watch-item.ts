@@ -12,6 +12,9 @@ import { repositoryOfItem } from "./item-repository";
 
 const CHANGES_GATHERED_MS = 50;
 
+/** What is being read, by id: the page begins anew when it learns that the repository has other people. */
+const readNow = new Map<string, NostrEvent>();
+
 /**
  * One item as its page shows it: at once as far as the store holds it, and again with what changes. A thread may be
  * loading, with thousands of events, so changes are gathered. What `build` reads through `related` is what is watched;
@@ -31,7 +34,7 @@ export function watchItem<Detail extends ItemDetail>(
     new Observable((subscriber) => {
       const store = synchronous(anyStore);
       const watched = new Set<string>();
-      let root: NostrEvent | undefined;
+      let root = readNow.get(id);
       let latest: Detail | undefined;
       let repository: RepositoryView | undefined;
       let repositoryChanges: Subscription | undefined;
@@ -55,7 +58,10 @@ export function watchItem<Detail extends ItemDetail>(
           const events = storedItemEvents(store, [itemId]);
           return deletion ? { ...events, essentials: [...events.essentials, deletion] } : events;
         };
-        if (root) findRepository(root);
+        if (root) {
+          readNow.set(id, root);
+          findRepository(root);
+        }
         const next = root && build(root, related, repository);
         latest = next && {
           ...next,
@@ -71,6 +77,7 @@ export function watchItem<Detail extends ItemDetail>(
           .pipe(auditTime(CHANGES_GATHERED_MS))
           .subscribe(update),
       );
+      subscriber.add(() => readNow.delete(id));
       update();
     });
 }
