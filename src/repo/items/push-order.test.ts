@@ -53,3 +53,11 @@ test.each([
   const last = order?.lastId === pushes[2]?.id ? `${tip} is last` : "as dated";
   expect(lacks?.join() || last).toBe(expected);
 });
+
+test("what a second device of the owner of a fast clock may have pushed last is named", async () => {
+  const pushes = [push(author, "next", 1), push(maintainer, "other", 5), push(maintainer, "mended", 9)];
+  const doubt = findPushesInDoubt(pushes);
+  const order = doubt && (await findPushOrder(pool, doubt, [], new AbortController().signal));
+  expect(order?.lastId).toBe(pushes[0]?.id);
+  expect(order?.leftOut.map(({ commits }) => commits?.map(({ message }) => message))).toEqual([["other"]]);
+});

@@ -98,19 +98,25 @@ export async function findPushOrder(
 
   let byTime = [...earlier, newest];
   let last = newest;
+  const datedAhead = new Set<string>();
   for (const _ of earlier) {
     const [from, others] = [last, byTime.slice(0, -1)];
     const hints = await Promise.all(others.map((push) => hintOf(from, push)));
     const later = others[hints.indexOf("stands on the last")];
     if (!later) break;
     const ofClocksBehind = new Set(others.filter((_, i) => hints[i] !== undefined));
+    datedAhead.add(last.id);
     byTime = setBack(byTime, last, later, ofClocksBehind);
     last = byTime.at(-1) ?? last;
   }
 
   const others = byTime.slice(0, -1);
   const leftOut: LeftOutPush[] = [];
-  for (const push of latestEventByPubkey(others.filter(({ pubkey }) => pubkey !== last.pubkey)).values()) {
+  const ofOthers = others.filter(({ pubkey }) => pubkey !== last.pubkey);
+  // Set back with those that were dated ahead, though it may have come by another clock, and last.
+  const inDoubt = ofOthers.filter((push) => push.created_at !== push.shown && !datedAhead.has(push.id));
+  for (const push of [ofOthers, inDoubt].flatMap((pushes) => [...latestEventByPubkey(pushes).values()])) {
+    if (leftOut.some(({ pubkey }) => pubkey === push.pubkey)) continue;
     const found = await compare(last, push);
     const commits = typeof found === "string" ? undefined : found.headOnlyCommits;
     if (commits?.length !== 0) leftOut.push({ pubkey: push.pubkey, commits });
