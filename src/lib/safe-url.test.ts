@@ -30,6 +30,7 @@ it.each([
   ["http://[::1]/a.png", true],
   ["http://[::ffff:10.0.0.1]/a.png", true],
   ["http://router/a.png", true],
+  ["//192.168.0.1/reboot", true],
   ["https://printer.local./a.png", true],
   ["https://10.example.org/a.png", false],
   ["https://172.32.1.1/a.png", false],

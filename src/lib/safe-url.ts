@@ -36,11 +36,13 @@ function isLocalHost(host: string): boolean {
   return LOCAL_IPV6.test(name) || LOCAL_IPV4.test(name) || (!name.startsWith("[") && LOCAL_NAME.test(name));
 }
 
+/** Any page on the web: addresses that leave the scheme out mean the same host on all of them. */
+const ANY_PAGE = "https://page.example";
+
 /**
  * Whether the address lies in the reader's own network, where what strangers have a page fetch may switch something off.
  * Whoever runs the client there has such pictures of their own.
  */
 export function isInReadersNetwork(url: string, page = globalThis.location?.hostname ?? ""): boolean {
-  const host = webUrl(url)?.hostname;
-  return host !== undefined && isLocalHost(host) && !isLocalHost(page);
+  return URL.canParse(url, ANY_PAGE) && isLocalHost(new URL(url, ANY_PAGE).hostname) && !isLocalHost(page);
 }
