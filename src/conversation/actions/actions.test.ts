@@ -197,6 +197,13 @@ it.each<[string, Action, Partial<NostrEvent>, readonly string[]]>([
   expect(published.groups).toEqual([`outbox:${maintainer.pubkey}`, ...groups]);
 });
 
+it.each([
+  renameSubjectAction(issue, `My ${maintainer.nsec}`, repoCoords),
+  addLabelsAction(issue, ["garden", maintainer.nsec], repoCoords),
+])("doesn't publish a secret key that was pasted into the wrong field", async (action) => {
+  await expect(perform(action)).rejects.toThrow("Secret key detected");
+});
+
 it("a change overrules what a member dated ahead, by a clock that may as well be right, whatever strangers wrote", async () => {
   const item = { id: "e".repeat(64), pubkey: author, kind: 1621 };
   const inMinutes = (minutes: number) => unixNow() + minutes * 60;

@@ -20,6 +20,7 @@ import type { Action } from "@/identity/accounts/action-runner";
 import { isDatedAhead } from "@/lib/newest-first";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
 import { timeToOverrule } from "@/repo/items/time-to-overrule";
+import { textToSend } from "../composer/text-to-send";
 
 // What people do to issues, patches and pull requests. `repoCoords` names the repository as each of its members
 // announces it: they all hear of it.
@@ -77,7 +78,7 @@ export function renameSubjectAction(
   return async ({ self, sign, publish }) => {
     const time = timeThatCounts(self, item, repoCoords, (event) => getNewSubject(event) !== undefined);
     await publish(
-      await sign(await SubjectRenameFactory.create(item, newSubject).created(time)),
+      await sign(await SubjectRenameFactory.create(item, textToSend(newSubject)).created(time)),
       buildPublishGroups(self, repoCoords, [item.pubkey]),
     );
   };
@@ -90,7 +91,7 @@ export function addLabelsAction(
 ): Action {
   return async ({ self, sign, publish }) =>
     publish(
-      await sign(await HashtagLabelFactory.create(item.id, labels)),
+      await sign(await HashtagLabelFactory.create(item.id, labels.map(textToSend))),
       buildPublishGroups(self, repoCoords, [item.pubkey]),
     );
 }

@@ -13,7 +13,7 @@ import { imetaTagsForContent, referenceTagsFromContent } from "@/events/discussi
 import { type ActionRunner, actionRunner } from "@/identity/accounts/action-runner";
 import { createAnonymousActionHub } from "@/identity/accounts/anonymous-action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { containsSecretKey } from "@/lib/identifier-patterns";
+import { containsSecretKey, SECRET_KEY_WARNING } from "@/lib/identifier-patterns";
 import { Button } from "@/ui/controls/button";
 import { Checkbox } from "@/ui/controls/checkbox";
 import { Input } from "@/ui/controls/input";
@@ -52,7 +52,7 @@ export function NewIssueForm({ repoCoords, draftScope, priorityPubkeys, setOpen 
       const subject = textToSend(sent.subject);
       const body = sent.body.trim() && textToSend(sent.body);
       await runner.run(createIssueAction, repoCoords, subject, body, {
-        labels: sent.labels,
+        labels: sent.labels.map(textToSend),
         contentTags: referenceTagsFromContent(body),
         extraTags: imetaTagsForContent(sent.uploadedTagGroups, body),
       });
@@ -97,6 +97,11 @@ export function NewIssueForm({ repoCoords, draftScope, priorityPubkeys, setOpen 
           value={draft.subject}
           onChange={(event) => update("subject", event.target.value)}
         />
+        {containsSecretKey(draft.subject) && (
+          <p role="alert" className="text-sm text-danger">
+            {SECRET_KEY_WARNING}
+          </p>
+        )}
       </div>
       <div className="space-y-1.5">
         <p className="text-sm font-medium">Description</p>
