@@ -6,7 +6,7 @@ import { Subject } from "rxjs";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { person } from "../../../world/people";
-import type { OutboxItem } from "./outbox-item";
+import { type OutboxItem, relaysWithEvent } from "./outbox-item";
 import type { WindowNews } from "./outbox-store";
 
 const ada = person("ada");
@@ -43,6 +43,7 @@ async function openPage(groups: Record<string, string[] | Promise<string[]>>) {
     tellOtherWindows,
     publishPrivately,
     sentTo: () => sent.map(({ url }) => url),
+    eventsFor: (relay: string) => sent.flatMap(({ url, event }) => (url === relay ? event.id : [])).sort(),
     /** Done when the relays are known. */
     async publish(event: NostrEvent, groupIds: RelayGroupId[]) {
       await outbox.publish(event, groupIds);
@@ -147,9 +148,26 @@ test("a relay list that arrives later brings in its relays, also where former on
   expect(page.sentTo()).toEqual([A, B]);
   await page.answer(A, { ok: true });
   expect(page.outbox.items$.value[0]?.broadlySent).toBe(true);
-  groups[`inbox:${ada.pubkey}`] = [C];
-  await page.outbox.reResolveRelayGroups([`inbox:${ada.pubkey}`]);
-  expect(page.sentTo()).toEqual([A, B, C]);
+});
+
+test("who has moved gets what their former relays took, but no older versions, and nothing that is private by now", async () => {
+  const coordinate = `30617:${ada.pubkey}:attic` as const;
+  const list = (created_at: number) => ada.sign({ kind: 30078, created_at, tags: [["d", "marks"]] });
+  const [call, told, older, newer] = [note(), note(), list(1), list(2)];
+  const closed = ada.sign({ kind: 1621, tags: [["a", coordinate]] });
+  const groups: Record<string, string[]> = { "inbox:one": [A], "best-effort:inbox:one": [A] };
+  const page = await openPage(groups);
+  for (const event of [call, older, newer, closed]) await page.publish(event, ["inbox:one"]);
+  await page.publish(told, ["best-effort:inbox:one"]);
+  await vi.waitUntil(() => {
+    page.reply(A, { ok: true });
+    return page.outbox.items$.value.every((item) => relaysWithEvent(item).length > 0);
+  });
+  const registry = await import("@/device/private-repository-registry");
+  registry.markPrivateCoordinate(coordinate);
+  for (const group of Object.keys(groups)) groups[group] = [B];
+  await page.outbox.reResolveRelayGroups(["inbox:one"]);
+  expect(page.eventsFor(B)).toEqual([call, newer, told].map(({ id }) => id).sort());
 });
 
 test("the next visit sends what is due, waits for what is not, and lets old items go", async () => {

@@ -1,4 +1,4 @@
-import type { NostrEvent } from "applesauce-core/helpers/event";
+import { getEventUID, type NostrEvent } from "applesauce-core/helpers/event";
 import {
   BehaviorSubject,
   firstValueFrom,
@@ -10,8 +10,9 @@ import {
 } from "rxjs";
 import { isPrivateCoordinate, isPrivateEvent } from "@/device/private-repository-registry";
 import type { RepoCoordinate } from "@/events/coordinates";
+import { groupBy } from "@/lib/group-by";
 import { InOrder } from "@/lib/in-order";
-import { unixNow } from "@/lib/newest-first";
+import { isNewerEvent, unixNow } from "@/lib/newest-first";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { unique } from "@/lib/sets";
 import { deleteOutboxItem, loadOutboxItems, saveOutboxItem } from "./outbox-database";
@@ -153,14 +154,18 @@ export class OutboxStore {
 
   /** Looks for the relays of what names one of these groups again: who has moved gets also what their former relays took. */
   async reResolveRelayGroups(changed: readonly RelayGroupId[]): Promise<void> {
-    const concerned = this.items$.value.filter(({ relayGroupDefs }) =>
-      relayGroupDefs.some((id) => changed.includes(id)),
+    const hasChanged = (id: RelayGroupId) =>
+      changed.some((group) => id === group || id === `best-effort:${group}`);
+    // A repository may have become private since: no further relay hears of what was said there.
+    const concerned = this.items$.value.filter(
+      ({ event, relayGroupDefs }) =>
+        relayGroupDefs.some(hasChanged) && !isPrivatePublication(event, relayGroupDefs),
     );
     await Promise.all([
       this.resolve(concerned.filter((item) => !item.broadlySent)),
       this.resolve(
-        concerned.filter((item) => item.broadlySent),
-        changed,
+        newestVersions(concerned).filter((item) => item.broadlySent),
+        hasChanged,
       ),
     ]);
   }
@@ -212,10 +217,12 @@ export class OutboxStore {
 
   private async resolve(
     items: readonly OutboxItem[],
-    groups: readonly RelayGroupId[] = items.flatMap((item) => item.relayGroupDefs),
+    isLookedUp: (group: RelayGroupId) => boolean = () => true,
   ): Promise<void> {
     if (items.length === 0) return;
-    const urlsByGroup = await this.findRelays(groups);
+    const urlsByGroup = await this.findRelays(
+      items.flatMap((item) => item.relayGroupDefs).filter(isLookedUp),
+    );
     await Promise.all(
       items.map(async ({ id }) => {
         let known: OutboxRelayEntry[] = [];
@@ -344,6 +351,15 @@ function wasReached({ ok, message = "" }: { ok: boolean; message?: string }): bo
 
 function relayOf(item: OutboxItem, url: string): OutboxRelayEntry | undefined {
   return item.relays.find((relay) => relay.url === url);
+}
+
+/** Who marks notifications, or pushes, leaves hundreds of versions: relays need the last. */
+function newestVersions(items: readonly OutboxItem[]): OutboxItem[] {
+  const versions = groupBy(items, ({ event }) => getEventUID(event));
+  return items.filter(({ event }) => {
+    const others = versions.get(getEventUID(event)) ?? [];
+    return !others.some((other) => isNewerEvent(other.event, event));
+  });
 }
 
 function newestFirst(items: OutboxItem[]): OutboxItem[] {
