@@ -1,9 +1,11 @@
 import "fake-indexeddb/auto";
 import { expect, test, vi } from "vitest";
-import { extraRelaysSetting } from "@/device/settings";
+import { addEventsToLocalCache } from "@/device/local-event-cache";
+import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { hurryTimers } from "@/lib/test-clock";
 import { startRelay } from "@/nostr/test-relays";
-import { person } from "../../../world/people";
-import { bringInbox } from "./bring-inbox";
+import { type Person, person } from "../../../world/people";
+import { bringInbox, bringRestOfInbox } from "./bring-inbox";
 
 const onDevice = vi.hoisted(() => {
   const texts = new Map<string, string>();
@@ -14,6 +16,11 @@ const onDevice = vi.hoisted(() => {
   });
   return texts;
 });
+
+extraRelaysSetting.next([]);
+lookupRelaysSetting.next([]);
+const readOn = (who: Person, url: string) =>
+  addEventsToLocalCache([who.sign({ kind: 10002, tags: [["r", url]] })]);
 
 test("what others sent to a relay that somebody leaves is brought to the new one, unless it is known there", async () => {
   const [ada, ben] = [person("ada"), person("ben")];
@@ -27,8 +34,9 @@ test("what others sent to a relay that somebody leaves is brought to the new one
       ],
     });
   const [wanted, known, foreign] = [comment("Wanted"), comment("Known"), comment("Foreign", ben)];
-  const [left, joined] = [await startRelay(wanted, known, foreign), await startRelay(known)];
-  extraRelaysSetting.next([]);
+  const forged = { ...comment("Forged"), sig: known.sig };
+  const [left, joined] = [await startRelay(wanted, known, foreign, forged), await startRelay(known)];
+  await readOn(ada, joined.url);
   await bringInbox(ada.pubkey, [left.url], [joined.url]);
   const sent = () => joined.relay.frames.filter(({ text }) => text.startsWith('["EVENT",{')).length;
   await expect.poll(() => joined.relay.stored.query([{ ids: [wanted.id] }]).length).toBe(1);
@@ -40,7 +48,7 @@ test("the next page brings what is left when somebody leaves a relay and closes 
   const status = hiro.sign({ kind: 1632, tags: [["p", grace.pubkey]] });
   const [left, joined] = [await startRelay(status), await startRelay()];
   left.relay.conduct.endOfStoredAfter = "never";
-  extraRelaysSetting.next([]);
+  await readOn(grace, joined.url);
   void bringInbox(grace.pubkey, [left.url], [joined.url]);
   const isAsked = () => left.relay.frames.some(({ text }) => text.startsWith('["REQ"'));
   await expect.poll(isAsked).toBe(true);
@@ -53,4 +61,17 @@ test("the next page brings what is left when somebody leaves a relay and closes 
   await next.bringRestOfInbox(grace.pubkey);
   await expect.poll(() => joined.relay.stored.query([{ ids: [status.id] }]).length).toBe(1);
   expect([...onDevice.keys()].join()).not.toContain("moves");
+});
+
+test("a relay that is away when somebody leaves it is asked again", async () => {
+  hurryTimers();
+  const [noor, hiro] = [person("noor"), person("hiro")];
+  const status = hiro.sign({ kind: 1632, tags: [["p", noor.pubkey]] });
+  const [left, joined] = [await startRelay(status), await startRelay()];
+  await readOn(noor, joined.url);
+  left.relay.down = true;
+  await bringInbox(noor.pubkey, [left.url], [joined.url]);
+  left.relay.down = false;
+  await bringRestOfInbox(noor.pubkey);
+  await expect.poll(() => joined.relay.stored.query([{ ids: [status.id] }]).length).toBe(1);
 });

@@ -1,21 +1,29 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { matchFilters } from "applesauce-core/helpers/filter";
 import { isPrivateEvent, isPrivateRelay } from "@/device/private-repository-registry";
 import { extraRelaysSetting, sharedList } from "@/device/settings";
 import { filtersOfAddressed } from "@/events/items/addressed-events";
 import { isRecord } from "@/lib/is-record";
+import { unixNow } from "@/lib/newest-first";
 import { without } from "@/lib/sets";
+import { deletionTombstones, isValidEvent } from "@/nostr/event-store";
 import { outboxStore } from "@/nostr/outbox/outbox";
 import { fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
-import { askRelays } from "@/nostr/read-before-write/ask-relays";
+import { resolveRelayGroup } from "@/nostr/outbox/resolve-relay-group";
+import { askRelays, type RelayAnswers } from "@/nostr/read-before-write/ask-relays";
 
 /** Relays give no more for one question. */
 const MOST_BROUGHT = 500;
 const LONGEST_READING_MS = 15_000;
+/** People leave relays that are away for an hour, and others that are gone for good. */
+const GIVEN_UP_AFTER_S = 7 * 86_400;
 
 interface Move {
   readonly pubkey: string;
+  /** The relays that haven't told yet what they hold. */
   readonly left: readonly string[];
-  readonly now: readonly string[];
+  /** Unix seconds. */
+  readonly since: number;
 }
 
 /** People close the page when they are done: the next one goes on with these. */
@@ -25,13 +33,10 @@ function parseMoves(text: string): Move[] {
   const moves: unknown = JSON.parse(text);
   if (!Array.isArray(moves)) throw new Error("The stored value is not a list of moves");
   return moves.flatMap((move) => {
-    if (!isRecord(move) || typeof move.pubkey !== "string") return [];
-    return { pubkey: move.pubkey, left: textsIn(move.left), now: textsIn(move.now) };
+    if (!isRecord(move) || typeof move.pubkey !== "string" || typeof move.since !== "number") return [];
+    const left = Array.isArray(move.left) ? move.left.filter((entry) => typeof entry === "string") : [];
+    return { pubkey: move.pubkey, left, since: move.since };
   });
-}
-
-function textsIn(list: unknown): string[] {
-  return Array.isArray(list) ? list.filter((entry) => typeof entry === "string") : [];
 }
 
 /**
@@ -45,7 +50,7 @@ export async function bringInbox(
 ): Promise<void> {
   const left = without(before, now).filter((relay) => !isPrivateRelay(relay));
   if (left.length === 0) return;
-  const move: Move = { pubkey, left, now };
+  const move: Move = { pubkey, left, since: unixNow() };
   unfinishedMoves.next([...unfinishedMoves.value, move]);
   await finish(move);
 }
@@ -56,32 +61,41 @@ export async function bringRestOfInbox(pubkey: string): Promise<void> {
 }
 
 async function finish(move: Move): Promise<void> {
-  const { pubkey, left, now } = move;
-  const places = now.length > 0 ? now : extraRelaysSetting.value; // as for everybody who names none
+  const { pubkey, since } = move;
+  const places = await resolveRelayGroup(`inbox:${pubkey}`);
   const group = fixedRelayGroupId(places);
   if (!group) return;
+  const left = without(move.left, places);
   const [there, here] = await Promise.all([
-    eventsFor(pubkey, left),
-    eventsFor(pubkey, [...places, ...extraRelaysSetting.value]),
+    readInbox(pubkey, left),
+    readInbox(pubkey, [...places, ...extraRelaysSetting.value]),
   ]);
-  const known = new Set(here.map(({ id }) => id));
-  const brought = there.filter((event) => !known.has(event.id) && !isPrivateEvent(event));
-  await Promise.all(
-    brought.map((event) =>
-      outboxStore
-        .publish(event, [group], { hidden: true })
-        .catch((error: unknown) => console.warn("[outbox] Could not bring an event to new relays:", error)),
-    ),
-  );
+  const known = new Set(here.events.map(({ id }) => id));
+  const missing = there.events.filter(({ id }) => !known.has(id));
+  // One after the other: there may be thousands, and people go on with their work.
+  for (const event of missing) {
+    if (!isToBeBrought(event, pubkey)) continue;
+    await outboxStore
+      .publish(event, [group], { hidden: true })
+      .catch((error: unknown) => console.warn("[outbox] Could not bring an event to new relays:", error));
+  }
+  const silent = left.filter((relay) => !there.toldBy.has(relay));
+  const isDone = silent.length === 0 || since + GIVEN_UP_AFTER_S < unixNow();
   const text = JSON.stringify(move);
-  unfinishedMoves.next(unfinishedMoves.value.filter((other) => JSON.stringify(other) !== text));
+  const others = unfinishedMoves.value.filter((other) => JSON.stringify(other) !== text);
+  unfinishedMoves.next(isDone ? others : [...others, { pubkey, left: silent, since }]);
 }
 
-async function eventsFor(pubkey: string, relays: readonly string[]): Promise<readonly NostrEvent[]> {
-  const { events } = await askRelays(relays, filtersOfAddressed(pubkey, MOST_BROUGHT), {
+/** The relay that somebody leaves may say anything, and it would go on to others in their name. */
+function isToBeBrought(event: NostrEvent, pubkey: string): boolean {
+  const isAddressed = matchFilters(filtersOfAddressed(pubkey, MOST_BROUGHT), event);
+  return isAddressed && isValidEvent(event) && !isPrivateEvent(event) && !deletionTombstones.check(event);
+}
+
+function readInbox(pubkey: string, relays: readonly string[]): Promise<RelayAnswers> {
+  return askRelays(relays, filtersOfAddressed(pubkey, MOST_BROUGHT), {
     deadline: Date.now() + LONGEST_READING_MS,
     retryCount: 1,
     isEnough: (toldBy) => toldBy.size === relays.length,
   });
-  return events;
 }
