@@ -20,6 +20,7 @@ test.each([
   ["a colleague left long before", announcement(B, "M A 10 | m B 10 20000"), false],
   ["a colleague has left since", announcement(B, "M A 10 | m B 10 60000"), true],
   ["a colleague began to lead, and goes on alone", announcement(B, "m B 10 20000 | M B 20000"), true],
+  ["a colleague was gone for a while", announcement(B, "M A 10 | m B 10 60000 70000"), true],
   ["a colleague deleted their copy", deletion(B, 60_000, ["a", `30617:${B}:docs`]), true],
   ["a stranger deleted theirs", deletion(C, 60_000, ["a", `30617:${C}:docs`]), false],
 ])("somebody gone may have signed branches since: %s", (_, event, expected) => {

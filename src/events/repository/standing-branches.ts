@@ -3,7 +3,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { isMaintainerRole } from "@/events/authority/role-record";
 import { getGraspCloneUrlHost } from "@/lib/grasp-clone-url";
 import { groupBy } from "@/lib/group-by";
-import { isDatedAhead, isNewerEvent, newestEventOf } from "@/lib/newest-first";
+import { isDatedAhead, isNewerEvent, MOST_CLOCK_LEAD_SECONDS, newestEventOf } from "@/lib/newest-first";
 import { branchName, type RefName, tagName } from "@/lib/ref-name";
 import { unique, without } from "@/lib/sets";
 import { getStateRefs, type PlacedRef } from "./state-event";
@@ -134,19 +134,21 @@ type SignersOf = Pick<
   "confirmedMaintainers" | "deletedAnnouncementTimestamps" | "discoveredAnnouncements" | "roleHistory"
 >;
 
-/** Clocks are apart by some minutes. */
-const CLOCKS_APART_SECONDS = 15 * 60;
-
-/** Whether somebody may have signed branches since who doesn't maintain the repository any more. */
+/** Whether somebody may have signed branches since who was gone after that: a deleted copy takes along what they signed. */
 export function maySomebodyGoneHaveSignedSince(repo: SignersOf, latest: NostrEvent | undefined): boolean {
   if (!latest || isDatedAhead(latest)) return true; // nobody knows when it was signed
-  const since = latest.created_at - CLOCKS_APART_SECONDS;
+  const since = latest.created_at - MOST_CLOCK_LEAD_SECONDS;
   if ([...repo.deletedAnnouncementTimestamps.values()].some((time) => time >= since)) return true;
   const answered = new Set(repo.discoveredAnnouncements.map(({ pubkey }) => pubkey));
   const records = repo.roleHistory.authorHistories
     .flatMap((author) => author.records)
-    .filter(({ role, subject }) => isMaintainerRole(role) && !repo.confirmedMaintainers.includes(subject));
+    .filter(({ role }) => isMaintainerRole(role));
   return [...groupBy(records, ({ subject }) => subject)].some(([subject, about]) => {
+    // Who is here again has a later time in the same record.
+    if (repo.confirmedMaintainers.includes(subject))
+      return about.some(({ boundaries }) =>
+        boundaries.slice(0, -1).some((time, place) => place % 2 === 1 && Number(time) >= since),
+      );
     // Whoever begins to lead ends one record, and goes on in another.
     const ended = [...groupBy(about, ({ author }) => author).values()].filter(
       (byOne) => !byOne.some(({ isOpenEnded }) => isOpenEnded),
