@@ -16,7 +16,7 @@ import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import type { SignerAccount } from "@/identity/accounts/use-signer-account";
 import { graspServiceEndpoint } from "@/lib/grasp-service-address";
-import { isNewerEvent, newestEventOf } from "@/lib/newest-first";
+import { isDatedAhead, isNewerEvent, newestEventOf } from "@/lib/newest-first";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
@@ -90,7 +90,11 @@ export async function changeMembership(
   const delivery = deliveryRelays(known, plan, isPrivate);
 
   const branches = restored
-    ? { state: restored, elsewhere: [], rival: undefined }
+    ? {
+        state: restored,
+        elsewhere: [],
+        rival: toSign && !isDatedAhead(toSign.state) ? toSign.state : undefined,
+      }
     : toSign && {
         ...toSign,
         elsewhere: await readRefsToKeep(known.view, toSign.state, openServers, toSign.rival),

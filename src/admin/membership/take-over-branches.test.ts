@@ -1,6 +1,8 @@
 import "fake-indexeddb/auto";
 import { expect, test } from "vitest";
 import { repoCoordinate } from "@/events/coordinates";
+import { RepositoryStateFactory } from "@/events/repository/state-event";
+import { isNewerEvent, unixNow } from "@/lib/newest-first";
 import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
 import { person } from "../../../world/people";
 import { takeOverBranches } from "./take-over-branches";
@@ -21,4 +23,24 @@ test.each([
     publish: async (_event, groups = []) => void published.push(...groups),
   });
   expect(published.filter((group) => group.startsWith("30617:"))).toEqual(expected);
+});
+
+test("what a colleague pushes meanwhile counts for more, though their clock is ten minutes slow", async () => {
+  const [before, pushed] = await Promise.all(
+    [3600, 600].map(async (age) => {
+      const draft = RepositoryStateFactory.create("docs", String(age).padStart(40, "0"));
+      return ada.sign(await draft.created(unixNow() - age));
+    }),
+  );
+  if (!before || !pushed) throw new Error("nothing was signed");
+  const repo = { identifier: "docs", selectedCoordinate: ofAda, isPrivate: false };
+  await takeOverBranches(repo, { state: before, elsewhere: [], rival: undefined })({
+    self: ben.pubkey,
+    sign: async (template) => ben.sign(template),
+    publish: async (event) => {
+      expect(isNewerEvent(event, before)).toBe(true);
+      expect(isNewerEvent(pushed, event)).toBe(true);
+    },
+  });
+  expect.assertions(2);
 });

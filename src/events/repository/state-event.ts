@@ -4,7 +4,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { eventTemplate } from "@/events/event-template";
 import { tagValue } from "@/events/tag-values";
-import { replacementTime } from "@/lib/newest-first";
+import { MOST_CLOCK_LEAD_SECONDS, replacementTime, unixNow } from "@/lib/newest-first";
 import { branchName, branchRef, isRefName, type RefName } from "@/lib/ref-name";
 
 /** Where a branch or tag is. */
@@ -124,7 +124,10 @@ export const RepositoryStateFactory = {
     return stateTemplate(state, tags.includes(head) ? tags : [...tags, head]);
   },
 
-  /** Says in one's own name what others had signed; newer than all that has to give way to it. */
+  /**
+   * Says in one's own name what others had signed; newer than all that has to give way to it. A push at the same moment,
+   * which isn't in it, counts for more, whatever clocks show.
+   */
   takeOver(
     identifier: string,
     state: NostrEvent | undefined,
@@ -132,7 +135,8 @@ export const RepositoryStateFactory = {
     outdone: readonly (NostrEvent | undefined)[],
   ): EventFactory<typeof REPO_STATE_KIND> {
     const said = placeRefs(state?.tags ?? [], elsewhere).filter(([name]) => name !== "d");
-    const time = Math.max(...[undefined, ...outdone].map((event) => replacementTime(event)));
+    const earliest = unixNow() - MOST_CLOCK_LEAD_SECONDS;
+    const time = Math.max(...[undefined, ...outdone].map((event) => replacementTime(event, earliest)));
     return stateTemplate(state, [["d", identifier], ...said]).created(time);
   },
 };
