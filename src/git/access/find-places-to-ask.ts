@@ -1,13 +1,24 @@
 import type { Filter } from "applesauce-core/helpers/filter";
-import { filter, firstValueFrom, from, map, type Observable, of, startWith, switchMap } from "rxjs";
+import {
+  filter,
+  firstValueFrom,
+  from,
+  lastValueFrom,
+  map,
+  type Observable,
+  of,
+  startWith,
+  switchMap,
+} from "rxjs";
 import { isPrivateRelay } from "@/device/private-repository-registry";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
 import { repoCoordinate } from "@/events/coordinates";
-import { PRIVATE_GIT_RELAY_LIST_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { PRIVATE_GIT_RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { isDoneWithin } from "@/lib/done-within";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { without } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
+import { addressLoader } from "@/nostr/loaders/address-loaders";
 import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
 import { relayPool } from "@/nostr/relay-pool";
 import { queryRelayToCompletion } from "@/nostr/subscriptions/query-to-completion";
@@ -38,11 +49,13 @@ export function findPlacesToAsk(wanted: Wanted): Observable<PlacesToAsk> {
     isDoneWithin(LONGEST_CHECK_MS, Promise.all(checks)),
     unknown.length > 0 && isDoneWithin(LONGEST_LIST_READING_MS, ownRelaysKnown()),
   ]);
-  return from(isDecided).pipe(
+  // Public relays may then be asked for an id, which tells nothing of a private event, but for no repository's name.
+  const isClear = isDecided.then(async () => {
+    if (silent.size > 0 && "kind" in wanted && wanted.kind === REPO_STATE_KIND)
+      await lookForPublicRepository(wanted.pubkey, wanted.identifier ?? "");
+  });
+  return from(isClear).pipe(
     switchMap((): Observable<PlacesToAsk> => {
-      // Public relays may then be asked for an id, which tells nothing of a private event, but for no repository's name.
-      if (silent.size > 0 && "kind" in wanted && wanted.kind === REPO_STATE_KIND)
-        holdBack(repoCoordinate(wanted.pubkey, wanted.identifier ?? ""))("doubtful");
       const places = whereToAsk(wanted);
       if (typeof places === "string") return of(places);
       return privateReader$.pipe(
@@ -62,6 +75,14 @@ export function findPlacesToAsk(wanted: Wanted): Observable<PlacesToAsk> {
     }),
     startWith("undecided" as const),
   );
+}
+
+/** Among all that its owner has announced, which doesn't tell its name. */
+async function lookForPublicRepository(pubkey: string, identifier: string): Promise<void> {
+  holdBack(repoCoordinate(pubkey, identifier))("doubtful");
+  const relays = [...gitIndexRelaysSetting.value];
+  const announcement = addressLoader({ kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier, relays });
+  await lastValueFrom(announcement, { defaultValue: undefined });
 }
 
 /**

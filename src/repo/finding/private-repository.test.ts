@@ -258,6 +258,14 @@ it("names no repository in public while a service in its address doesn't tell wh
   await expect.poll(() => page()?.resolved?.repo.isPrivate).toBe(false);
 });
 
+it("finds the branches of a public repository though a service in the link doesn't answer", async () => {
+  publicRelays[0]?.relay.publish(ada.sign({ kind: 30617, tags: [["d", identifier]] }));
+  const branches = { kind: 30618, pubkey: ada.pubkey, identifier, relays: ["ws://127.0.0.1:1"] };
+  const places = findPlacesToAsk(branches).pipe(filter((found) => found !== "undecided"));
+  expect(await firstValueFrom(places)).toBe("anywhere");
+  expect(heardInPublic(identifier)).toEqual([]);
+});
+
 it("searches in public only after every private service has said that it doesn't have the repository", async () => {
   await signIn(ben, [service.url]);
   service.relay.conduct.refuseRequest = () => "error: too busy";
