@@ -236,6 +236,8 @@ export const journeys: Journeys = {
     await pushMore(world, pullRequest, fork, ["AUTHORS", "Ada\nElif\nBen\n", "Name Ben"]);
     await page.getByRole("listitem").filter({ hasText: "Elif Aydın pushed" }).waitFor();
     assert.equal(await page.getByText("outdated").count(), 0);
+    const { page: reader } = await openAsMaintainer(fixture, hedgerow, pullRequest, elif);
+    await reader.getByText("This was merged without its newest commits.").waitFor();
   },
 
   "a series of patches is merged with its author's own commits, and nobody else's": async (fixture) => {

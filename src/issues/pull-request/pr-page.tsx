@@ -28,6 +28,7 @@ import { PrSidebar } from "./pr-sidebar";
 import { prStatusOptions } from "./pr-status-options";
 import { PrTabs } from "./pr-tabs";
 import { TargetBranchNotice } from "./target-branch-notice";
+import { UnmergedCommitsNotice } from "./unmerged-commits-notice";
 import { usePrCode } from "./use-pr-code";
 import { usePrThread } from "./use-pr-thread";
 import { useReadVersion } from "./use-read-version";
@@ -105,6 +106,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
       <PrHeader {...controls} />
       <PrTabs {...shared} tab={tab} />
       {targetBranch && <TargetBranchNotice branch={targetBranch} target={code.target} />}
+      <UnmergedCommitsNotice pr={pr} code={code} />
       <MissingPatchesNotice pr={pr} />
       <EncodedMailNotice series={code.newest.series} />
       {code.mergeBase.isClaimed && <ClaimedStartNotice mergeBase={code.mergeBase} />}
