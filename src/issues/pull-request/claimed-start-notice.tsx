@@ -12,9 +12,9 @@ export function ClaimedStartNotice({ mergeBase: { start, recovery } }: { mergeBa
   return (
     <PrWarning>
       <span className="flex flex-col items-start gap-2">
-        This may not show all changes: only its author says where it began, and its history could not be read
-        yet.
-        {start.status === "failed" && <RetryControls recovery={recovery} />}
+        This may not show all changes: only its author says where it began, and{" "}
+        {recovery ? "its history could not be read yet" : "the branch that it is for does not exist"}.
+        {start.status === "failed" && recovery && <RetryControls recovery={recovery} />}
       </span>
     </PrWarning>
   );

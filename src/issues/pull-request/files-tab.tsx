@@ -75,7 +75,7 @@ export function BaseCommitUnknown({
     <TabNotice isFailure>
       Could not determine the base commit{context}.
       {start.status === "failed" && start.reason && ` ${start.reason}`}
-      <RetryControls recovery={recovery} />
+      {recovery ? <RetryControls recovery={recovery} /> : " The branch that it is for does not exist."}
     </TabNotice>
   );
 }

@@ -105,7 +105,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
     <div className="flex flex-col gap-4">
       <PrHeader {...controls} />
       <PrTabs {...shared} tab={tab} />
-      {targetBranch && <TargetBranchNotice branch={targetBranch} target={code.target} />}
+      {targetBranch && <TargetBranchNotice branch={targetBranch} target={code.target} status={pr.status} />}
       <UnmergedCommitsNotice pr={pr} code={code} />
       <MissingPatchesNotice pr={pr} />
       <EncodedMailNotice series={code.newest.series} />

@@ -1,5 +1,6 @@
 import { GitBranch } from "lucide-react";
 import { usePoolState } from "@/git/pool/use-repository-git-pool";
+import type { PrItem } from "@/patches/model/pull-request-model";
 import type { TargetBranchInfo } from "@/patches/model/use-target-branch";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { nameText } from "@/ui/name";
@@ -7,7 +8,15 @@ import { PrWarning } from "./pr-warning";
 import { targetBranchText } from "./target-branch-text";
 
 /** For pull requests that name the branch that they are for. */
-export function TargetBranchNotice({ branch, target }: { branch: string; target: TargetBranchInfo }) {
+export function TargetBranchNotice({
+  branch,
+  target,
+  status,
+}: {
+  branch: string;
+  target: TargetBranchInfo;
+  status: PrItem["status"];
+}) {
   const { git } = useRepoContext();
   const { repoState } = useRepoState();
   const { loading, pulling } = usePoolState(git);
@@ -15,6 +24,7 @@ export function TargetBranchNotice({ branch, target }: { branch: string; target:
     ...target,
     hasNoState: repoState === null,
     isReading: loading || pulling,
+    isUnmerged: status === "open" || status === "draft",
   });
   if (!isWarning) {
     return (

@@ -10,6 +10,8 @@ const found = {
   targetIsDefaultBranch: false,
   hasNoState: false,
   isReading: false,
+  isMissing: false,
+  isUnmerged: true,
 };
 const missing = { targetBranchHead: undefined };
 
@@ -23,7 +25,8 @@ test.each([
   ],
   ["no signed state", { hasNoState: true, ...missing }, "main. The current repository state is unavailable"],
   ["a branch that is still looked for", { isReading: true, ...missing }, "main. Comparisons and merges use"],
-  ["a missing branch", missing, "main. The target branch could not be found"],
+  ["a branch that nobody told of", missing, "main. The target branch could not be found"],
+  ["one that doesn't exist", { ...missing, isMissing: true }, "unavailable. To have this merged, push that"],
 ])("tells of %s", (_, facts, expected) => {
   const { text, isWarning } = targetBranchText("next", { ...found, ...facts });
   expect(text).toContain(expected);

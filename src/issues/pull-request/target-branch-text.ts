@@ -5,6 +5,8 @@ interface TargetBranchFacts extends TargetBranchInfo {
   readonly hasNoState: boolean;
   /** The servers' branches are still being read. */
   readonly isReading: boolean;
+  /** The pull request is open, or a draft. */
+  readonly isUnmerged: boolean;
 }
 
 interface TargetBranchText {
@@ -29,7 +31,12 @@ function problemWith(facts: TargetBranchFacts): string | undefined {
     return "This is not a valid Git branch name, so comparison and merge actions are unavailable.";
   if (!facts.targetIsDefaultBranch && facts.hasNoState)
     return "The current repository state is unavailable, so this branch cannot be updated safely in the browser.";
-  if (!facts.isReading && !facts.targetBranchHead)
-    return "The target branch could not be found, so comparison and browser merge actions are unavailable.";
+  if (!facts.isReading && !facts.targetBranchHead) {
+    const problem =
+      "The target branch could not be found, so comparison and browser merge actions are unavailable.";
+    return facts.isMissing && facts.isUnmerged
+      ? `${problem} To have this merged, push that branch again, or propose the commits for another one.`
+      : problem;
+  }
   return undefined;
 }

@@ -68,7 +68,7 @@ function useNewestVersion(pr: PrItem, { bases, ownCount }: MergeBase): PrVersion
 export function usePrCode(pr: PrItem, mergeAttempt: MergeAttempt | undefined): PrCode {
   const { pool } = useRepoContext().git;
   const target = useTargetBranch(pr.targetBranch, mergeAttempt);
-  const mergeBase = useMergeBase(pr, target.targetBranchHead);
+  const mergeBase = useMergeBase(pr, target);
   const newest = useNewestVersion(pr, mergeBase);
   const commits = usePrCommits(pool, newest.range);
   const changes = usePrFileChanges(pool, commits.state.status === "reading" ? undefined : newest.range);

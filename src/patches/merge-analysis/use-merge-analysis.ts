@@ -119,7 +119,7 @@ export function useMergeAnalysis(
     search?.commit ??
     (landing && { hash: landing.hash, subject: commitSubject(landing.message), namesItem: false });
   const recheck = async () => {
-    if (start.status === "failed") return recovery.retry();
+    if (start.status === "failed") return recovery?.retry();
     await git.pool?.retryReads();
     reload();
   };

@@ -18,6 +18,7 @@ import {
   type PullRequestsBelow,
 } from "./pull-requests-below";
 import { useNamedTips } from "./use-named-tips";
+import type { TargetBranchInfo } from "./use-target-branch";
 
 export interface MergeBase {
   /** What a pull request is shown against. */
@@ -35,7 +36,8 @@ export interface MergeBase {
   /** What the target has gained since, in commits; undefined while only its author tells where it began. */
   readonly behindCount: number | undefined;
   readonly computing: boolean;
-  readonly recovery: RecoveryState;
+  /** Undefined where no other try can help: there is no branch that it is for. */
+  readonly recovery: RecoveryState | undefined;
 }
 
 /**
@@ -43,7 +45,10 @@ export interface MergeBase {
  * claim would hide commits from those who review it. Only what stands on another open pull request is shown without
  * the commits of that one, which is reviewed by itself and has to land first.
  */
-export function useMergeBase(pr: PrItem, targetHead: string | undefined): MergeBase {
+export function useMergeBase(
+  pr: PrItem,
+  { targetBranchHead: targetHead, isMissing }: Pick<TargetBranchInfo, "targetBranchHead" | "isMissing">,
+): MergeBase {
   const { git } = useRepoContext();
   const isOver = usePoolStatePart(git, isConcluded);
   const { commitId, explicitMergeBase: claim, cloneUrls } = pr.tip;
@@ -54,7 +59,7 @@ export function useMergeBase(pr: PrItem, targetHead: string | undefined): MergeB
     isWanted && canRead ? [targetHead, commitId, ...cloneUrls].join(" ") : undefined,
     {
       place: commitId ?? "",
-      context: "availability",
+      context: isMissing ? undefined : "availability",
       read: async (pool, signal) => {
         if (targetHead === undefined || commitId === undefined) return undefined;
         const start = await findPullRequestStart(pool, { tip: commitId, targetHead, cloneUrls }, signal);
@@ -79,7 +84,7 @@ export function useMergeBase(pr: PrItem, targetHead: string | undefined): MergeB
     includedPrs: below?.included ?? [],
     behindCount: toLand?.behindCount,
     computing: isWanted && !bases && isReading,
-    recovery,
+    recovery: isMissing ? undefined : recovery,
   };
 }
 

@@ -1,6 +1,7 @@
 import { useEffect, useMemo } from "react";
 import { getStateCommit } from "@/events/repository/state-event";
 import { commitOn } from "@/git/pool/clone-url-tracker";
+import { areRefsKnown, isConcluded } from "@/git/pool/pool-state";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { branchRef, isValidGitRefName } from "@/lib/ref-name";
 import { findBranchHead } from "@/repo/default-branch";
@@ -16,6 +17,8 @@ export interface TargetBranchInfo {
   readonly targetBranchValid: boolean;
   /** The commit it is at; undefined while that isn't known. */
   readonly targetBranchHead: string | undefined;
+  /** There is no such branch, rather than that nobody has told yet. */
+  readonly isMissing: boolean;
   /** Set after a merge on this page whose push came to nothing. */
   readonly unmovedBranch: UnmovedBranch | undefined;
   readonly defaultBranchName: string | undefined;
@@ -49,11 +52,14 @@ export function useTargetBranch(
   );
   const unmovedBranch = findUnmovedBranch(attempt, repoState?.event, hasArrived);
   const targetBranchHead = unmovedBranch?.head ?? knownHead;
+  const areBranchesKnown = usePoolStatePart(git, (state) => isConcluded(state) && areRefsKnown(state));
+  const isMissing = areBranchesKnown && targetBranchHead === undefined;
   return useMemo(
     () => ({
       targetBranchName,
       targetBranchValid,
       targetBranchHead,
+      isMissing,
       unmovedBranch,
       defaultBranchName,
       targetIsDefaultBranch,
@@ -62,6 +68,7 @@ export function useTargetBranch(
       targetBranchName,
       targetBranchValid,
       targetBranchHead,
+      isMissing,
       unmovedBranch,
       defaultBranchName,
       targetIsDefaultBranch,
