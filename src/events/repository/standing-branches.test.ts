@@ -28,7 +28,7 @@ test.each([
   expect(maySomebodyGoneHaveSignedSince(repo, latest)).toBe(expected);
 });
 
-const earlier = signed(40_000, { "refs/tags/v1": "7" });
+const later = signed(60_000, { "refs/tags/v1": "7" });
 const pushed = { "refs/heads/main": "1", "refs/heads/dev": "3", "refs/tags/v2": "4" };
 test.each<[what: string, servers: (Refs | undefined)[], kept: Refs]>([
   ["what the only server has", [pushed], pushed],
@@ -54,7 +54,7 @@ test.each<[what: string, servers: (Refs | undefined)[], kept: Refs]>([
     refs: refs && served(refs),
     isOfLead: false,
   }));
-  const elsewhere = findRefsToKeep(latest, copies, [earlier]);
+  const elsewhere = findRefsToKeep(latest, copies, [later]);
   const next = await RepositoryStateFactory.takeOver("docs", latest, elsewhere, []);
   const refs = getStateRefs(sampleEvent(next)).map(({ name, commitId }) => [name, commitId]);
   expect(Object.fromEntries(refs)).toEqual(kept);

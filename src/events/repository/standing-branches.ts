@@ -171,17 +171,19 @@ interface RefToKeep extends PlacedRef {
 
 /**
  * What the next state has to name though the latest one doesn't, or has it elsewhere. GRASP servers take only what was
- * signed, but each of them may lie, or sleep: what more than half of them have was pushed, and what an earlier state names.
+ * signed, but each of them may lie, or sleep: what more than half of them have was pushed, and what somebody signed after the
+ * latest state. What was signed before it and isn't in it was deleted.
  */
 export function findRefsToKeep(
   latest: NostrEvent | undefined,
   copies: readonly ServedCopy[],
   /** Those of people who belonged here as they signed. */
-  earlier: readonly NostrEvent[],
+  states: readonly NostrEvent[],
 ): RefToKeep[] {
   const keyOf = ({ name, ...place }: PlacedRef) => `${name} ${idOf(place)}`;
   const signed = new Map((latest ? getStateRefs(latest) : []).map((ref) => [ref.name, ref]));
-  const wasSigned = new Set(earlier.flatMap(getStateRefs).map(keyOf));
+  const since = states.filter((state) => !latest || isDatedAhead(latest) || isNewerEvent(state, latest));
+  const wasSigned = new Set(since.flatMap(getStateRefs).map(keyOf));
   // Nobody has pushed to a new server yet.
   const telling = copies.filter(({ refs }) => refs?.size);
   const hostsOf = (some: readonly ServedCopy[]) =>

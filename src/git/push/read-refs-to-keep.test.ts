@@ -24,6 +24,7 @@ const team = repositoryOf(A, announcement(A, "M A 10 | m B 10"), announcement(B,
 vi.mock("@/nostr/loaders/current-replaceable", () => ({
   findRepositoryStates: () => [
     sampleEvent({ kind: 30618, pubkey: B, created_at: 4_000_000_000, tags: [["refs/tags/v3", "1"]] }),
+    sampleEvent({ kind: 30618, pubkey: A, created_at: 40_000, tags: [["refs/tags/leaked", "1"]] }),
   ],
 }));
 /** Each commit is built on the one before. */
@@ -41,6 +42,7 @@ test.each<[what: string, refs: (Refs | undefined)[], kept: Refs | "refused", ofR
     [{ ...signed, "refs/tags/v3": "1" }, signed],
     { "refs/tags/v3": "1" },
   ],
+  ["one of two still has what was deleted since", [{ ...signed, "refs/tags/leaked": "1" }, signed], {}],
   ["one server alone tells of new commits, while the other sleeps", [ahead, undefined], "refused"],
   [
     "one of three is ahead, and the colleague comes back who signed that",
