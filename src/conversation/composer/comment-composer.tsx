@@ -58,7 +58,7 @@ export function CommentComposer({
   const scope = replyDraftScope(parentEvent.id);
   const draft = useDraft(scope);
   useAnsweredComment(draft, parentEvent, rootEvent.id);
-  const { isSending, sendOnce, signInToSend } = useSending(scope);
+  const { isSending, sendOnce, isShown, signInToSend } = useSending(scope);
   const anonymousId = useId();
   const [isAnonymous, setAnonymous] = useState(false);
 
@@ -67,12 +67,12 @@ export function CommentComposer({
     toast({ title: `Comment posted and ${newStatus}` });
   });
   const post = useAction((runner: ActionRunner, newStatus?: NewStatus) =>
-    sendOnce(async (sent) => {
+    sendOnce(async (sent, sentKey) => {
       const text = textToSend(sent.body);
       const extraTags = imetaTagsForContent(sent.uploadedTagGroups, text);
       await runner.run(postCommentAction, parentEvent, text, rootEvent, repoCoords, { extraTags });
       clearDraft(sent);
-      onSubmitted?.();
+      if (isShown(sentKey)) onSubmitted?.();
       if (newStatus) await changeStatus.run("Comment posted, but status unchanged", runner, newStatus);
       else toast({ title: "Comment posted" });
     }),

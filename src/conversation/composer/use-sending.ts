@@ -12,6 +12,8 @@ interface Sending {
   isSending: boolean;
   /** Sends the draft that has this key by now, as it stands, unless any window is sending it already. */
   sendOnce: (send: (draft: DraftRecord, key: string) => Promise<void>) => Promise<void>;
+  /** Whether this place shows the draft with this key: by the time that it is sent, somebody else may write here. */
+  isShown: (key: string) => boolean;
   /** For a text that nobody signed in for. It goes along with whoever does, since it may still be refused. */
   signInToSend: (send: () => void) => void;
 }
@@ -28,6 +30,7 @@ export function useSending(draftScope: string): Sending {
       const key = keyNow();
       return sendOnce(key, () => send(readDraftEntry(key).draft, key));
     },
+    isShown: (key) => key === keyNow(),
     signInToSend(send) {
       const pressed = readDraftEntry(keyNow()).draft;
       openAuthModal("landing", () => {

@@ -39,10 +39,10 @@ export function InlineCommentComposer(props: InlineCommentComposerProps) {
     : inlineDraftKey(rootEvent.id, parentEvent.id, location);
   const draft = useDraft(scope);
   useAnsweredComment(draft, replyTo, rootEvent.id);
-  const { isSending, sendOnce, signInToSend } = useSending(scope);
+  const { isSending, sendOnce, isShown, signInToSend } = useSending(scope);
 
   const post = () =>
-    sendOnce(async (sent) => {
+    sendOnce(async (sent, sentKey) => {
       const text = textToSend(sent.body);
       await (replyTo
         ? actionRunner.run(postCommentAction, replyTo, text, rootEvent, repoCoords)
@@ -53,7 +53,7 @@ export function InlineCommentComposer(props: InlineCommentComposerProps) {
           }));
       clearDraft(sent);
       toast({ title: "Comment posted" });
-      onSubmitted(replyTo !== undefined);
+      if (isShown(sentKey)) onSubmitted(replyTo !== undefined);
     });
   const { run } = useAction(post, { unexplained: "Unknown error" });
   const sendAsAccount = () => void run("Failed to post comment");

@@ -10,6 +10,7 @@ import { replyDraftScope } from "@/conversation/drafts/draft-scopes";
 import { draftKey, EMPTY_DRAFT, writeDraft } from "@/conversation/drafts/draft-store";
 import { sampleEvent } from "@/events/sample-event";
 import { accounts } from "@/identity/accounts/accounts";
+import { actionRunner } from "@/identity/accounts/action-runner";
 import { AuthModalProvider } from "@/identity/sign-in/auth-modal-context";
 import { playWorker } from "@/markdown/test-worker";
 import { TooltipProvider } from "@/ui/controls/tooltip";
@@ -163,6 +164,27 @@ it("whoever begins a thread keeps their field when somebody else comments on the
   await write("Why");
   await act(async () => rerender(page([comment])));
   screen.getByText("Why two?");
+  expect(field()).toBe(begun);
+});
+
+it("whoever is chosen while another account's comment is on its way writes on in the same field", async () => {
+  let arrive = () => {};
+  const sending = new Promise<void>((resolve) => {
+    arrive = resolve;
+  });
+  vi.spyOn(actionRunner, "run").mockReturnValueOnce(sending);
+  render(page([]));
+  await press("a.txt");
+  await choose("add:2");
+  await press("Add inline comment");
+  await write("Why");
+  await press("Comment");
+  const other = PrivateKeyAccount.generateNew();
+  accounts.addAccount(other);
+  await act(async () => accounts.setActive(other));
+  const begun = field();
+  await write("Why n");
+  await act(async () => arrive());
   expect(field()).toBe(begun);
 });
 
