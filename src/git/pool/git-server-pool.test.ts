@@ -287,6 +287,20 @@ test("an empty server counts among those that lack a signed commit", async () =>
   await until((state) => isSettled(state) && main(state)?.isLost === true);
 });
 
+test("a signed commit is no longer lost once a server that has it has recovered, whatever its branches", async () => {
+  const old = await commit("Old", 0);
+  const next = await commit("New", 10, old);
+  await Promise.all([one.push(old), two.push(next, "refs/heads/spare")]);
+  two.host.conduct.status = 404;
+  open(one, two);
+  pool.setAuthoritativeStateEvent(signed(next, 100_000));
+  pool.subscribe(() => {});
+  await until((state) => isSettled(state) && main(state)?.isLost === true);
+  two.host.conduct.status = undefined;
+  await pool.retryReads();
+  await until((state) => main(state)?.commitId === next && !main(state)?.isLost);
+});
+
 test("a signed commit that no server has yet is looked for until a push brings it", async () => {
   const old = await commit("Old", 0);
   const next = await commit("New", 10, old);

@@ -172,6 +172,7 @@ export class GitServerPool extends PoolReads {
 
   private runFetch(): Promise<void> {
     this.cycle?.cancel();
+    this.proofs.doubtLosses();
     this.cycle = new FetchCycle({
       access: this.access,
       servers: this.servers,

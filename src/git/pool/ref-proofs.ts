@@ -65,6 +65,11 @@ export class RefProofs {
   readonly isLost: RefEvidence["isLost"] = (ref, commitId, servers) =>
     this.losses.revision > 0 && this.losses.get(lossKey(ref, commitId, servers)) === true;
 
+  /** Servers are asked anew: what they lacked they may have by now. All that hashes prove still holds. */
+  doubtLosses(): void {
+    this.losses.doubt();
+  }
+
   /** Completes once all that servers have for the ref has been judged, as far as they let it. */
   async ensure(ref: RefName, evidence: RefEvidence): Promise<void> {
     const { servers, signed, winnerUrl } = evidence;
