@@ -295,7 +295,7 @@ export const journeys: Journeys = {
     await carryOn(ben);
     const joining = await carryOn(chioma);
     await joining.goto(`/${ben.npub}/reedbed`);
-    await joining.getByText("Your copy of it will follow this one").waitFor();
+    await joining.getByText("Once you accept, your own copy takes on").waitFor();
     await expectAccessible(joining);
     await joining.getByRole("button", { name: "Accept invitation" }).click();
     await notice(joining, "Acceptance published").waitFor();

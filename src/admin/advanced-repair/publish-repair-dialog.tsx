@@ -47,7 +47,7 @@ function Confirmation({
   // What is published is what was read as the dialog opened, and is told here.
   const [reading] = useState(readBranches);
   useEffect(() => {
-    reading.then(setBranches, (error) => setBranches({ failure: messageOf(error, "No server answers.") }));
+    reading.then(setBranches, (error) => setBranches({ failure: messageOf(error, "no server answers") }));
   }, [reading]);
   const known =
     branches && !("failure" in branches) && branches.onlyThere.length + branches.leftBehind.length === 0
@@ -105,15 +105,15 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
   if (onlyThere.length > 0)
     return (
       <p className="text-danger">
-        These branches and tags are only on the git server of who joins, which would drop them:{" "}
+        These branches and tags are only on the git server of whoever joins, which would drop them:{" "}
         <Names>{onlyThere}</Names>. Propose them here as a pull request first, or delete them there.
       </p>
     );
   if (leftBehind.length > 0)
     return (
       <p className="text-danger">
-        Of the git servers, only those that the repository would no longer name have{" "}
-        <Names>{leftBehind}</Names>. Push them to the others first.
+        These branches and tags are only on git servers that the repository would no longer name:{" "}
+        <Names>{leftBehind}</Names>. Push them to the other servers first.
       </p>
     );
   if (!takeOver && !fallBack && dropped.length === 0 && !isUnread)
@@ -135,7 +135,8 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
       )}
       {isUnread && (
         <p className="text-warning">
-          Too few git servers answer now. Branches that somebody pushed who is gone may be lost.
+          Too few git servers answer now, so branches that former maintainers pushed may be lost. To be sure,
+          close this and try again later.
         </p>
       )}
     </>

@@ -281,7 +281,7 @@ function PeopleList({ label, pubkeys, dimmed = [], children }: PeopleListProps) 
           <span className={`flex min-w-0 flex-1 basis-32 ${dimmed.includes(pubkey) ? "opacity-70" : ""}`}>
             <UserLink pubkey={pubkey} />
           </span>
-          {children(pubkey)}
+          <span className="flex items-center gap-2">{children(pubkey)}</span>
         </li>
       ))}
     </ul>

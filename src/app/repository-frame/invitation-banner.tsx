@@ -44,8 +44,8 @@ export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProp
           </p>
           {isInvited && hasCopy && !isBlocked && (
             <p className="text-muted">
-              Your copy of it will follow this one once you accept, with its name, description, branches and
-              tags.
+              Once you accept, your own copy takes on the name, description, branches and tags of this
+              repository.
             </p>
           )}
           {isInvited && mendedSelfDefer && (

@@ -157,24 +157,26 @@ export function NewIssueForm({ repoCoords, draftScope, priorityPubkeys, setOpen 
             <Label htmlFor={`${id}-anonymous`}>Anonymous</Label>
           </span>
         )}
-        <Button
-          variant="outline"
-          disabled={isBusy}
-          onClick={() => {
-            if (hasDraft) discard(() => setOpen(key, true));
-            else clear();
-            setOpen(key, false);
-          }}
-        >
-          {hasDraft ? "Discard" : "Cancel"}
-        </Button>
-        <Button
-          type="submit"
-          busy={isSending}
-          disabled={isUploading || hasSecret || draft.subject.trim() === ""}
-        >
-          {isSending ? "Signing..." : "Submit issue"}
-        </Button>
+        <span className="flex gap-2">
+          <Button
+            variant="outline"
+            disabled={isBusy}
+            onClick={() => {
+              if (hasDraft) discard(() => setOpen(key, true));
+              else clear();
+              setOpen(key, false);
+            }}
+          >
+            {hasDraft ? "Discard" : "Cancel"}
+          </Button>
+          <Button
+            type="submit"
+            busy={isSending}
+            disabled={isUploading || hasSecret || draft.subject.trim() === ""}
+          >
+            {isSending ? "Signing..." : "Submit issue"}
+          </Button>
+        </span>
       </div>
     </form>
   );

@@ -8,6 +8,7 @@ import { unique } from "@/lib/sets";
 import { maintainerPagePath } from "@/links/maintainer-page-path";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
+import { useRepoState } from "../repo-context";
 import { AboutSection } from "./about-section";
 
 interface Invitation {
@@ -42,7 +43,9 @@ function InvitedMaintainersList({
   compact: boolean;
 }) {
   const invitations = useMemo(() => openInvitations(repo, pageSuffix), [repo, pageSuffix]);
-  if (invitations.length === 0) return null;
+  const { stateReading } = useRepoState();
+  // Until relays have told, whoever accepted looks like somebody who hasn't.
+  if (invitations.length === 0 || stateReading === "loading") return null;
   return (
     <div className="mt-3 border-t pt-3">
       <h4 className="mb-1.5 text-xs text-muted">Invited maintainer{invitations.length !== 1 && "s"}</h4>
