@@ -590,6 +590,14 @@ describe("a refusal names what helps", () => {
       new RegExp(`${C} maintains a repository of this name with ${B}`),
     ],
     [
+      "whoever has moderators in a repository of their own reads how to bring them along",
+      [announcement(A, "M A | m B"), announcement(B, "M B | o D"), announcement(D, "M B | o D")],
+      [],
+      B,
+      { type: "accept" },
+      new RegExp(`separate repository of this name with ${D}.* choose ${A} as the lead`),
+    ],
+    [
       "whoever accepts reads who else would come, through a colleague who leads apart",
       [
         announcement(A, "M A | m B 10 | m C 10 | m D 10 20"),

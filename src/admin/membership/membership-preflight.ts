@@ -206,7 +206,7 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
   const ownCopy = resolveRepositoryView([...announcements, ...deletions], actor, view.identifier);
   const isApart = ownCopy?.confirmedMaintainers.includes(actor) && ownCopy.componentId !== view.componentId;
   // Who isn't here would be left behind.
-  const others = without(ownCopy?.confirmedMaintainers ?? [], [actor, ...view.confirmedMaintainers]);
+  const others = without(ownCopy?.confirmedMembers ?? [], [actor, ...view.confirmedMembers]);
   const isLed = preflight.lead !== undefined; // else that has to be mended first
   if (joining.includes(actor) && isApart && others.length > 0 && isLed)
     refuseMembershipMutation(

@@ -45,7 +45,7 @@ export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProp
           {isInvited && hasCopy && !isBlocked && (
             <p className="text-muted">
               Once you accept, your own copy takes on the name, description, branches and tags of this
-              repository.
+              repository, and its lead decides who may change them.
             </p>
           )}
           {isInvited && mendedSelfDefer && (
