@@ -48,7 +48,7 @@ export function leadToFollow(view: RepositoryView, member: string | undefined): 
   const copy = member === undefined ? undefined : resolveCopyOf(view, member);
   if (member === undefined || !copy?.confirmedMembers.includes(member)) return undefined;
   const { source, path, leadMaintainer } = copy.leadResolution;
-  if (source === "pending") return otherLeads(copy, member)[0];
+  if (source === "pending") return leadsOf(copy).find((pubkey) => pubkey !== member);
   return source === "explicit" && path.length > 2 ? leadMaintainer : undefined;
 }
 
