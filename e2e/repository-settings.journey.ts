@@ -320,7 +320,7 @@ export const journeys: Journeys = {
     });
     const save = page.getByRole("button", { name: "Save changes" });
     await save.click();
-    await page.getByText("The disk is full").waitFor();
+    await page.getByText("Free some space").waitFor();
     assert.equal(await page.getByLabel("Name", { exact: true }).inputValue(), "Hedgerow 2");
     await save.click();
     await page.waitForURL(`**${path}/about`);
