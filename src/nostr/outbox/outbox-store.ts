@@ -12,7 +12,7 @@ import { isPrivateCoordinate, isPrivateEvent } from "@/device/private-repository
 import type { RepoCoordinate } from "@/events/coordinates";
 import { groupBy } from "@/lib/group-by";
 import { InOrder } from "@/lib/in-order";
-import { isNewerEvent, unixNow } from "@/lib/newest-first";
+import { newestEventOf, unixNow } from "@/lib/newest-first";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { unique } from "@/lib/sets";
 import { deleteOutboxItem, loadOutboxItems, saveOutboxItem } from "./outbox-database";
@@ -355,11 +355,12 @@ function relayOf(item: OutboxItem, url: string): OutboxRelayEntry | undefined {
 
 /** Who marks notifications, or pushes, leaves hundreds of versions: relays need the last. */
 function newestVersions(items: readonly OutboxItem[]): OutboxItem[] {
-  const versions = groupBy(items, ({ event }) => getEventUID(event));
-  return items.filter(({ event }) => {
-    const others = versions.get(getEventUID(event)) ?? [];
-    return !others.some((other) => isNewerEvent(other.event, event));
-  });
+  const versions = groupBy(
+    items.map(({ event }) => event),
+    getEventUID,
+  );
+  const newest = new Set(Array.from(versions.values(), newestEventOf));
+  return items.filter(({ event }) => newest.has(event));
 }
 
 function newestFirst(items: OutboxItem[]): OutboxItem[] {
