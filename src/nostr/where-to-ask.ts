@@ -38,17 +38,13 @@ export function whereToAsk(wanted: Wanted): PlacesToAsk {
   const coordinate = repoCoordinate(wanted.pubkey, wanted.identifier ?? "");
   if (isPrivateCoordinate(coordinate)) return getPrivateCoordinateRelays(coordinate) ?? [];
   const isUndecided = undecided$.value.some((hold) => hold.coordinate === coordinate);
-  const unclear = isUndecided ? "undecided" : presumedRelaysOf(coordinate);
-  const places = getPresumedPrivateRelays(coordinate) ?? unclear ?? "anywhere";
+  const unclear = isUndecided ? "undecided" : doubtful.has(coordinate) ? [] : "anywhere";
+  const places = getPresumedPrivateRelays(coordinate) ?? unclear;
   return places !== "anywhere" && isAnnouncedInPublic(wanted.pubkey, wanted.identifier) ? "anywhere" : places;
 }
 
 /** Repositories of which nobody could find out whether they are private. */
 const doubtful = new Set<RepoCoordinate>();
-
-function presumedRelaysOf(coordinate: RepoCoordinate): readonly string[] | undefined {
-  return getPresumedPrivateRelays(coordinate) ?? (doubtful.has(coordinate) ? [] : undefined);
-}
 
 /** A private service may hold copies of public announcements, but also private ones that don't say so. */
 function isAnnouncedInPublic(pubkey: string, identifier: string | undefined): boolean {
@@ -66,7 +62,8 @@ export function isPresumedPrivate({
   pubkey,
   identifier,
 }: Pick<AddressPointer, "pubkey" | "identifier">): boolean {
-  const isPresumed = presumedRelaysOf(repoCoordinate(pubkey, identifier)) !== undefined;
+  const coordinate = repoCoordinate(pubkey, identifier);
+  const isPresumed = doubtful.has(coordinate) || getPresumedPrivateRelays(coordinate) !== undefined;
   return isPresumed && !isAnnouncedInPublic(pubkey, identifier);
 }
 
