@@ -155,14 +155,14 @@ describe("what each change writes", () => {
       [announcement(A, "M A | m B 10"), announcement(B, "maintainers B D")],
       B,
       { type: "accept" },
-      "M A | m B 10 | m D 0 5000 | maintainers A B",
+      "M A 5000 | m B 10 | m D 0 5000 | maintainers A B",
     ],
     [
       "somebody accepts who has a repository of their own",
       [announcement(A, "M A | m B 10"), announcement(B, "M B | m D 20")],
       B,
       { type: "accept" },
-      "M A | m B 10 | m D 20 5000 | maintainers A B",
+      "M B 0 5000 | M A 5000 | m B 10 | m D 20 5000 | maintainers A B",
     ],
     [
       "somebody accepts whose records would give whom they had followed meanwhile a say in the past",
@@ -335,19 +335,20 @@ test("whoever accepts the invitation of a colleague who carries on what the lead
     announcement(C, "M A 180 | m C 180"),
   ]);
   const change = repository.change(C, { type: "accept" }, 2000, B);
-  expect(change).toBe("M B 180 | m C 180 | maintainers B C");
+  expect(change).toBe("M A 180 2000 | M B 2000 | m C 180 | maintainers B C");
   const { roleHistory } = repositoryOf(B, ...repository.events);
   expect([...authorisedMembersAt(roleHistory, 500)].map(nameOf)).toEqual(["B", "C"]);
 });
 
-test("older colleagues of whoever carries a repository on accept, and their past begins with the new lead", () => {
+test("colleagues who were here before whoever carries a repository on accept, and keep their past", () => {
   const repository = new Announcements([
     announcement(B, "M B 3000 | m C 1000 | m D 1100 | m A 3000 4000"),
     announcement(C, "M A 1000 | m C 1000"),
     announcement(D, "M A 1100 | m D 1100"),
   ]);
-  expect(repository.change(C, { type: "accept" }, 5000, B)).toBe("M B 3000 | m C 3000 | maintainers B C");
-  expect(repository.change(D, { type: "accept" }, 5000, B)).toBe("M B 3000 | m D 3000 | maintainers B D");
+  for (const colleague of [C, D]) repository.change(colleague, { type: "accept" }, 5000, B);
+  const { roleHistory } = repositoryOf(B, ...repository.events);
+  expect([...authorisedMembersAt(roleHistory, 2000)].map(nameOf)).toEqual(["C", "D"]);
 });
 
 test("the branches stay where they are, whoever joins or goes", () => {
@@ -608,18 +609,6 @@ describe("a refusal names what helps", () => {
       B,
       { type: "accept" },
       new RegExp(`${D} would belong .* ${C} would join at the same time: ask them .* or ${A} to remove them`),
-    ],
-    [
-      "nobody brings back what others decided whom only they know",
-      [
-        announcement(A, "M A | m B 100 4000"),
-        announcement(B, "M A | m B 100 | m C 100 3000"),
-        announcement(C, "M A 100 | m B 100 3000 | m C 100"),
-      ],
-      [],
-      A,
-      { type: "add", targetPubkey: B },
-      new RegExp(`Ask ${B} to remove the records about ${C}`),
     ],
     [
       "nobody brings along who leads a repository of their own",

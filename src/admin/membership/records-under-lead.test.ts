@@ -147,7 +147,7 @@ test("who has left isn't brought back by somebody who carries a repository on", 
   ]);
 });
 
-test("whoever names a lead agrees with them on who led before, and when they were here themselves", () => {
+test("a new lead says who led before, and whoever follows them when they were here themselves", () => {
   const team = [
     announcement(A, "M A | m B 10 | m C 20"),
     announcement(B, "M A 10 | m B 10"),
@@ -164,7 +164,7 @@ test("whoever names a lead agrees with them on who led before, and when they wer
   expect(after(A, B, 45)).toBe("M A 0 50 | M B 50 | m A 50 | m B 10 50 | m C 20 50");
   expect(leadToFollow(repositoryOf(B, ...team), C)).toBe(B);
   expect(membersOnlyThrough(repositoryOf(B, ...team), A)).toEqual([C]);
-  expect(after(C, B, 60)).toBe("M A 20 50 | M B 50 | m C 20");
+  expect(after(C, B, 60)).toBe("M A 20 60 | M B 60 | m C 20");
   expect(leadToFollow(repositoryOf(B, ...team), C)).toBeUndefined();
   expect(membersOnlyThrough(repositoryOf(B, ...team), A)).toEqual([]);
 });

@@ -29,19 +29,19 @@ type OwnRole = "stays" | "begins" | "ends";
 /**
  * Somebody's role records with another lead from now on: somebody else, or themselves.
  *
- * What people once decided counts only as long as all members agree on who led at that time. So whoever names a lead takes
- * over from the lead's list who led when, and when they maintained the repository themselves; a new lead takes over the
- * list of the former one. A leads, and has B since 10 and C since 20. At 50 B takes the lead, and at 60 the others follow:
+ * Whose word counted in the past, the list of the lead tells. So a new lead takes over the list of the former one, with who
+ * led before; others only say from when on they follow whom, and when they maintained the repository themselves. A leads,
+ * and has B since 10 and C since 20. At 50 B takes the lead, and at 60 the others follow:
  *
  *     B   M A 10 | m B 10             →  M A 0 50 | M B 50 | m B 10 50 | m A 50 | m C 20
- *     A   M A | m B 10 | m C 20       →  M A 0 50 | M B 50 | m A 50 | m B 10 60 | m C 20 60
- *     C   M A 20 | m C 20             →  M A 20 50 | M B 50 | m C 20
+ *     A   M A | m B 10 | m C 20       →  M A 0 60 | M B 60 | m A 50 | m B 10 60 | m C 20 60
+ *     C   M A 20 | m C 20             →  M A 20 60 | M B 60 | m C 20
  *
  * Where A has deleted their copy at 40, nobody could tell any more who decided before. B counts as the lead since they
  * have maintained the repository:
  *
  *     B   M A 10 | m B 10 | m C 20    →  M B 10 | m C 20 | m A 10 40
- *     C   M A 20 | m C 20             →  M B 20 | m C 20
+ *     C   M A 20 | m C 20             →  M A 20 60 | M B 60 | m C 20
  */
 export function recordsUnderLead(
   own: NostrEvent,
@@ -107,38 +107,29 @@ function recordsOfFollower(
 ): string[][] {
   const known = resolveCopyOf(view, lead)?.roleHistory.resolvedRecords ?? [];
   const leads = known.filter(isLead).filter(({ author }) => author === lead);
-  const leading = leads.find((record) => record.subject === lead && record.isOpenEnded);
-  const time = timeAfterStart(leading ? [leading] : [], now);
+  const time = timeAfterStart(leads.filter(isAbout(lead)), now);
 
   const ofSelf = aboutItsAuthor(self, records);
   const isHere =
     ownRole === "begins" || (ownRole === "stays" && lasts(spansOf(ofSelf.filter(isOfMaintainer))));
-  // Of the time before that nobody says who led, and who only speaks for themselves then silences the others.
-  const knownSince = spansOf(leads)[0]?.[0] ?? 0;
-  const own = commonSpans(agreedSpans(self, ofSelf, known, leads), [[knownSince, Number.POSITIVE_INFINITY]]);
+  const own = agreedSpans(self, ofSelf, known, leads);
 
   const formerLeads = records.filter(isLead).filter(({ subject }) => subject !== lead);
   const listedByLead = standingRoles(view).find(({ event }) => event.pubkey === lead)?.listedMaintainers;
   const ends = ({ role, subject }: RoleRecord) => {
     if (role === "o") return ownRole === "ends" && subject === self;
     // Whom others list as well, the lead couldn't remove alone.
-    return ownRole !== "stays" || formerLeads.some(isAbout(subject)) || listedByLead?.has(subject) === true;
+    return (
+      ownRole !== "stays" ||
+      subject === lead ||
+      formerLeads.some(isAbout(subject)) ||
+      listedByLead?.has(subject) === true
+    );
   };
-  const others = records.filter(
-    ({ role, subject }) =>
-      role === "o" || (role === "m" && subject !== self && (leading || subject !== lead)),
-  );
+  const others = records.filter(({ role, subject }) => role === "o" || (role === "m" && subject !== self));
   return [
-    ...(leading
-      ? sinceTheyCame(leads, spansOf(ofSelf)[0]?.[0] ?? time)
-      : [
-          ...tagsOfSpans(
-            "M",
-            lead,
-            heldFrom(spansOf(records.filter(isOfMaintainer).filter(isAbout(lead))), time),
-          ),
-          ...formerLeads.map((record) => closeRoleRecordTag(record, time)),
-        ]),
+    ...formerLeads.map((record) => closeRoleRecordTag(record, time)),
+    ...tagsOfSpans("M", lead, heldFrom(spansOf(records.filter(isLead).filter(isAbout(lead))), time)),
     // Whom no record of their own names maintains by that, also who leaves a list on which they never were.
     ...tagsOfSpans(
       "m",
@@ -147,13 +138,6 @@ function recordsOfFollower(
     ),
     ...others.map((record) => (ends(record) ? closeRoleRecordTag(record, time) : tagOf(record))),
   ];
-}
-
-/** Who led since somebody came. */
-function sinceTheyCame(leads: readonly RoleRecord[], start: number): string[][] {
-  return leads.flatMap((record) =>
-    tagsOfSpans("M", record.subject, commonSpans(spansOf([record]), [[start, Number.POSITIVE_INFINITY]])),
-  );
 }
 
 function recordsOfNewLead(

@@ -70,6 +70,39 @@ describe("who maintained the repository of A", () => {
   });
 });
 
+it.each(["M B", "M D 50 80 | m B 95", "m B 95"])(
+  "whoever led for a while and was removed silences nobody by writing %s",
+  (rewritten) => {
+    const { roleHistory } = repositoryOf(
+      A,
+      announcement(A, "M A 0 50 80 | M B 50 80 | m A 50 80 | m B 10 90 | m C 20 | o D 30"),
+      announcement(C, "M A 20 50 80 | M B 50 80 | m C 20"),
+      announcement(D, "M A 30 50 80 | M B 50 80 | o D 30"),
+      announcement(B, rewritten),
+    );
+    expect(names(authorisedMembersAt(roleHistory, 60))).toMatch(/^AB?CD$/);
+  },
+);
+
+it("counts nobody in a copy whose lead is gone, until its author carries the repository on", () => {
+  const roles = "M A 10 | m B 20 | m C 30";
+  const countedAt = (own: string) => {
+    const { roleHistory } = repositoryOf(B, announcement(B, own), announcement(C, roles));
+    return [15, 25, 500].map((time) => names(authorisedMembersAt(roleHistory, time)));
+  };
+  expect(countedAt(roles)).toEqual(["", "", ""]);
+  expect(countedAt("M B 20 | m C 30 | m A 20 900")).toEqual(["", "B", "BC"]);
+});
+
+it("gives nobody a say in the time before the lead came whom the lead has listed since", () => {
+  const { roleHistory } = repositoryOf(
+    A,
+    announcement(A, "M A 10 | m B 500"),
+    announcement(B, "maintainers A"),
+  );
+  expect([5, 15, 500].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual(["", "A", "AB"]);
+});
+
 it("counts no moderator who has begun to lead a copy of their own, and lists somebody from here", () => {
   const { roleHistory } = repositoryOf(
     A,

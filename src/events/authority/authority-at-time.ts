@@ -1,4 +1,3 @@
-import { sameStringSet } from "@/lib/sets";
 import { confirmMutually } from "./confirmed-members";
 import type { AuthorRoleHistory, RoleHistory } from "./role-history";
 import { isMaintainerRole, type Role, type RoleRecord, roleRecordStateAt } from "./role-record";
@@ -10,8 +9,8 @@ interface RolesInForce {
   /** Leads included. */
   readonly maintainers: ReadonlySet<string>;
   readonly moderators: ReadonlySet<string>;
-  /** Whom it names as maintainers, then or today. */
-  readonly colleagues: ReadonlySet<string>;
+  /** Whom it names as maintainers today. */
+  readonly today: ReadonlySet<string>;
 }
 
 interface Authority {
@@ -21,7 +20,7 @@ interface Authority {
 }
 
 const NOBODY: ReadonlySet<string> = new Set();
-const NO_ROLES: RolesInForce = { leads: NOBODY, maintainers: NOBODY, moderators: NOBODY, colleagues: NOBODY };
+const NO_ROLES: RolesInForce = { leads: NOBODY, maintainers: NOBODY, moderators: NOBODY, today: NOBODY };
 
 type RolesByAuthor = (author: string) => RolesInForce;
 
@@ -41,7 +40,7 @@ function rolesInForceAt(
     (isMaintainerRole(role) ? roles.maintainers : roles.moderators).add(subject);
   }
   const today = records.filter(({ role, isOpenEnded }) => isMaintainerRole(role) && isOpenEnded);
-  return { ...roles, colleagues: new Set([...roles.maintainers, ...today.map(({ subject }) => subject)]) };
+  return { ...roles, today: new Set(today.map(({ subject }) => subject)) };
 }
 
 /** The maintainer from whom the others were authorised: the self-declared lead, or the start where none is named. */
@@ -60,22 +59,41 @@ function leadFrom(start: string, rolesOf: RolesByAuthor): string | undefined {
   return undefined;
 }
 
+/** Everybody whom the start or somebody found from there lists, and who took the role up. */
 function maintainersFrom(
   start: string,
   candidates: ReadonlySet<string>,
+  today: readonly string[],
   rolesOf: RolesByAuthor,
 ): ReadonlySet<string> {
-  const lead = leadFrom(start, rolesOf);
-  if (lead === undefined) return NOBODY;
-  const listOf = (pubkey: string) => {
-    const { maintainers } = rolesOf(pubkey);
-    return maintainers.has(pubkey) ? maintainers : undefined;
-  };
+  const maintains = (pubkey: string) => rolesOf(pubkey).maintainers.has(pubkey);
+  // Who leads today tells also of the time before they came.
+  const listOf = (pubkey: string) =>
+    pubkey === start || maintains(pubkey) ? rolesOf(pubkey).maintainers : undefined;
   // Since when somebody names a colleague says nothing of their own role: they may have changed the lead whom they follow.
-  const answerOf = (pubkey: string) => listOf(pubkey) && rolesOf(pubkey).colleagues;
-  return new Set(confirmMutually(lead, candidates, listOf, answerOf));
+  const answerOf = (pubkey: string) => {
+    const own = rolesOf(pubkey);
+    if (!maintains(pubkey)) return undefined;
+    const isHereToday = today.some((member) => member !== pubkey && own.today.has(member));
+    return { has: (member: string) => isHereToday || own.maintainers.has(member) || own.today.has(member) };
+  };
+  const found = new Set(confirmMutually(start, candidates, listOf, answerOf));
+  if (!maintains(start)) found.delete(start);
+  return found;
 }
 
+/**
+ * Who counted at a time, the list of today's lead tells: whoever else maintains the repository, or led it once, could
+ * silence everybody by what they write of the past. Others only say when they held a role themselves, and whom they
+ * brought in. At 50 B took the lead from A, who took it back at 80 and removed B at 90:
+ *
+ *     A   M A 0 50 80 | M B 50 80 | m A 50 80 | m B 10 90 | m C 20
+ *     B   M A 10 50 | M B 50 | m B 10
+ *     C   M A 20 50 80 | M B 50 80 | m C 20
+ *
+ * At 60 all three counted. By writing their announcement anew, B takes nobody's decisions back but their own, and those of
+ * whom only they had brought in.
+ */
 function authorityAt(history: RoleHistory, time: number): Authority {
   const known = new Set(history.authorHistories.map(({ author }) => author));
   const roles = new Map(
@@ -92,26 +110,24 @@ function authorityAt(history: RoleHistory, time: number): Authority {
   );
   const moderatorCandidates = subjectsOf(inForce.filter(({ role }) => role === "o"));
 
-  // The lead's word goes first: whoever else maintains the repository could silence everybody by what they write of the past.
-  const answerFrom = (start: string) => maintainersFrom(start, maintainerCandidates, rolesOf);
-  let maintainers = answerFrom(history.selectedMaintainer);
-  if (maintainers.size === 0) {
-    const [answer = NOBODY, ...others] = history.currentConfirmedMaintainers
-      .map(answerFrom)
-      .filter(({ size }) => size > 0);
-    if (others.every((other) => sameStringSet(other, answer))) maintainers = answer;
-  }
+  // A copy that leads to nobody any more has no team, not even in the past, until somebody carries the repository on.
+  const { selectedMaintainer: selected, currentConfirmedMaintainers: today } = history;
+  const start = today.includes(selected) ? selected : (leadFrom(selected, rolesOf) ?? today[0]);
+  const maintainers =
+    start === undefined ? NOBODY : maintainersFrom(start, maintainerCandidates, today, rolesOf);
 
   const members = new Set(maintainers);
   for (const candidate of moderatorCandidates) {
     const own = rolesOf(candidate);
     const isListed = [...maintainers].some((maintainer) => rolesOf(maintainer).moderators.has(candidate));
     const listsMember = [...members].some(
-      (member) => member !== candidate && (own.maintainers.has(member) || own.moderators.has(member)),
+      (member) =>
+        member !== candidate &&
+        (own.maintainers.has(member) || own.today.has(member) || own.moderators.has(member)),
     );
     // Who leads a copy of their own, or follows such a lead, moderates that one.
     const lead = leadFrom(candidate, rolesOf);
-    const isHere = lead === undefined || maintainers.has(lead);
+    const isHere = lead === undefined || maintainerCandidates.has(lead);
     if (isListed && listsMember && isHere && own.moderators.has(candidate)) members.add(candidate);
   }
   return { maintainers, members };
