@@ -1,7 +1,6 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { Fragment, type ReactNode, useId, useState } from "react";
 import { useNavigate } from "react-router";
-import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { membersOnlyThrough } from "@/events/authority/succession";
 import { getRepoRelays } from "@/events/repository/announcement";
@@ -100,9 +99,6 @@ function DeletionForm({
   const hasColleagues = repo.confirmedMaintainers.some((pubkey) => pubkey !== announcement.pubkey);
   const isLead = repo.leadResolution.leadMaintainer === announcement.pubkey;
   const losing = membersOnlyThrough(repo, announcement.pubkey);
-  const hasLed = analyzeAnnouncementRoles(announcement).roleRecords.some(
-    ({ role, subject, isOpenEnded }) => role === "M" && subject === announcement.pubkey && !isOpenEnded,
-  );
 
   /** Wherever the announcement may have been sent, or it would go on being found there. */
   const groups = () => {
@@ -150,10 +146,8 @@ function DeletionForm({
             </p>
             {hasColleagues && !isLead && (
               <p>
-                {hasLed
-                  ? "You led this repository once: what any maintainer decided in that time may no longer count."
-                  : "What you decided about its issues and pull requests may no longer count."}{" "}
-                To keep that, leave the repository in its settings instead.
+                What you decided about its issues and pull requests may no longer count. To keep that, leave
+                the repository in its settings instead.
               </p>
             )}
             {!isLead && losing.length > 0 && (
