@@ -31,8 +31,6 @@ export interface Acceptance {
   readonly invitee: string;
   readonly lead: string;
   readonly graspServers: readonly GraspServiceEndpoint[];
-  /** What their announcement says of an earlier time isn't taken over. */
-  readonly beginsAnew: boolean;
 }
 
 /** The announcement with which an invited person becomes a maintainer. */
@@ -81,12 +79,9 @@ function ownServers({ view, own, invitee, graspServers }: Acceptance, source: No
  * Others' roles are left to end as their own records say; the lead is named, and the invited person starts. Who was here
  * before keeps what their announcement says of the past: their own role starts again.
  */
-function buildAcceptanceRoleTags(
-  { view, own, invitee, lead, beginsAnew }: Acceptance,
-  time: number,
-): string[][] {
+function buildAcceptanceRoleTags({ view, own, invitee, lead }: Acceptance, time: number): string[][] {
   const selfDefers = own ? invalidSelfDeferRecords(own).filter(({ role }) => isMaintainerRole(role)) : [];
-  if (own && selfDefers.length === 0 && !beginsAnew) return recordsUnderLead(own, lead, view, time, "begins");
+  if (own && selfDefers.length === 0) return recordsUnderLead(own, lead, view, time, "begins");
   const leadRecord = (own ? parseRoleRecords(own, true) : []).find(
     ({ role, subject, isOpenEnded }) => role === "M" && subject === lead && isOpenEnded,
   );

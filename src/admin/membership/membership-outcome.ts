@@ -1,12 +1,10 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { listedRoleKeys } from "@/events/authority/announcement-roles";
-import { authorisedMembersAt, maintainerAuthorityAt } from "@/events/authority/authority-at-time";
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { ROLE_TAG_NAMES, roleKey } from "@/events/authority/role-record";
-import { leadsItself, standingRoles } from "@/events/authority/succession";
-import { MOST_CLOCK_LEAD_SECONDS } from "@/lib/newest-first";
-import { sameStringSet, sortedUnique, unique, without } from "@/lib/sets";
+import { leadsItself, otherLeads, standingRoles } from "@/events/authority/succession";
+import { sameStringSet, without } from "@/lib/sets";
 import type { MembershipIntent } from "./membership-intent";
 import { rosterChangeOf } from "./roster-role-tags";
 
@@ -143,46 +141,20 @@ export function assertMembershipOutcome(
     );
 }
 
-/** Whose rights are meant to change, from a certain time on. */
-interface MeantRights {
-  readonly from: number;
-  readonly gained: readonly string[];
-  readonly lost: readonly string[];
-}
-
-/**
- * Whose authority a change would alter that isn't meant to. It is compared at every time at which some record could change
- * it, since past statuses count by it; some minutes only tell that clocks are apart. Who joins may bring back what they
- * once decided here.
- */
-export function findAlteredRights(
+/** Who leads a repository of their own would go on signing its branches, and these would replace the ones here. */
+export function refuseOtherLeads(
   before: RepositoryView,
   after: RepositoryView,
-  { from, gained, lost }: MeantRights,
-): readonly string[] {
-  const histories = [before.roleHistory, after.roleHistory];
-  const boundaries = histories.flatMap(({ authorHistories }) =>
-    authorHistories.flatMap(({ records }) => records.flatMap((record) => record.boundaries)),
+  expected: readonly string[],
+): void {
+  const joining = without(after.confirmedMaintainers, [...before.confirmedMaintainers, ...expected]);
+  const leads = otherLeads(after, undefined).filter((pubkey) => joining.includes(pubkey));
+  if (leads.length === 0) return;
+  const { leadMaintainer: lead = after.selectedMaintainer } = after.leadResolution;
+  refuseMembershipMutation(
+    "membership_side_effect",
+    `${leads.join(", ")} would bring in a repository of their own, so nothing was changed. ${joinsToo(leads, lead)}`,
   );
-  const times = unique([0, from, ...boundaries.filter((boundary) => boundary !== "defer")]).sort(
-    (a, b) => a - b,
-  );
-  const altered: string[] = [];
-  for (const authorityAt of [maintainerAuthorityAt, authorisedMembersAt]) {
-    const seconds = new Map<string, number>();
-    for (const [position, time] of times.entries()) {
-      const lasting = (times[position + 1] ?? Number.POSITIVE_INFINITY) - time;
-      const expected = new Set(authorityAt(before.roleHistory, time));
-      const actual = authorityAt(after.roleHistory, time);
-      for (const pubkey of gained) if (actual.has(pubkey)) expected.add(pubkey);
-      if (time >= from) for (const pubkey of lost) expected.delete(pubkey);
-      for (const pubkey of new Set([...expected, ...actual]))
-        if (expected.has(pubkey) !== actual.has(pubkey))
-          seconds.set(pubkey, (seconds.get(pubkey) ?? 0) + lasting);
-    }
-    for (const [pubkey, sum] of seconds) if (sum > MOST_CLOCK_LEAD_SECONDS) altered.push(pubkey);
-  }
-  return sortedUnique(altered);
 }
 
 /** What a change must leave behind, written down before it is signed and looked for after it was sent. */

@@ -165,7 +165,7 @@ describe("what each change writes", () => {
       "M B 0 5000 | M A 5000 | m B 10 | m D 20 5000 | maintainers A B",
     ],
     [
-      "somebody accepts whose records would give whom they had followed meanwhile a say in the past",
+      "somebody accepts who had followed somebody else meanwhile",
       [
         announcement(A, "M A | m B 20 | m C 50"),
         announcement(C, "M C | m B 1000 4000"),
@@ -173,7 +173,7 @@ describe("what each change writes", () => {
       ],
       B,
       { type: "accept" },
-      "m C 50 defer | M A 5000 | m B 5000 | maintainers A B",
+      "M C 40 5000 | M A 5000 | m B 40 | maintainers A B",
     ],
     [
       "an invitation to somebody who left, and whom only a colleague had listed",

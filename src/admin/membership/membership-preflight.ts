@@ -1,10 +1,9 @@
 import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
-import { analyzeAnnouncementRoles, listedRoleKeys } from "@/events/authority/announcement-roles";
+import { listedRoleKeys } from "@/events/authority/announcement-roles";
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import { relevantWarnings } from "@/events/authority/relevant-warnings";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
-import { otherLeads } from "@/events/authority/succession";
 import { earliestUniqueCommitOf, withCurrentTexts } from "@/events/repository/announcement-builder";
 import { type BranchesToSign, branchesAfterChange } from "@/events/repository/standing-branches";
 import { listedTagValues } from "@/events/tag-values";
@@ -14,16 +13,14 @@ import { refuseUnclearEnd } from "./acceptance-announcement";
 import {
   assertIntentRoleEffect,
   assertMembershipOutcome,
-  findAlteredRights,
-  joinsToo,
   type MembershipExpectation,
+  refuseOtherLeads,
 } from "./membership-outcome";
 import {
   buildReplacement,
   type MembershipSituation,
   type PlannedChange,
   type Preflight,
-  startAfterLeaving,
 } from "./membership-replacement";
 import { invitersOf, invitingLeads } from "./own-list";
 import { rosterChangeOf } from "./roster-role-tags";
@@ -44,24 +41,6 @@ export function preflightMembershipIntent(
   situation: MembershipSituation,
   change: PlannedChange,
 ): MembershipPlan {
-  try {
-    return buildPlan(situation, change, false);
-  } catch (refusal) {
-    if (change.intent.type !== "accept") throw refusal;
-    // What somebody wrote about an earlier time must not keep them from joining now.
-    try {
-      return buildPlan(situation, change, true);
-    } catch {
-      throw refusal;
-    }
-  }
-}
-
-function buildPlan(
-  situation: MembershipSituation,
-  change: PlannedChange,
-  beginsAnew: boolean,
-): MembershipPlan {
   const { view, announcements, deletions } = situation;
   const { actor, intent } = change;
   const roster = rosterChangeOf(intent);
@@ -70,7 +49,6 @@ function buildPlan(
   const preflight: Preflight = {
     ...situation,
     ...change,
-    beginsAnew,
     roster,
     own: own && withCurrentTexts(own, view),
     lead:
@@ -101,10 +79,8 @@ function buildPlan(
     refuseJoiningElsewhere(preflight, (target) =>
       [announcements, after].map((events) => resolveFor(target, events)),
     );
+    refuseOtherLeads(view, resolved, roster?.addPubkeys ?? [actor]);
     toSign = findBranchesToSign(preflight, resolved);
-    refuseAlteredRights(preflight, resolved, template.created_at, (lead) =>
-      [announcements, after].map((events) => resolveFor(lead, events)),
-    );
   }
 
   return {
@@ -284,58 +260,4 @@ function findBranchesToSign(
     "state_conflict",
     "You were the last to change the branches: without you, they would go back to an older state. Once another maintainer has merged or pushed something, this can be done. In advanced repair it can be done at once.",
   );
-}
-
-/** Who joins changes nobody else's past. */
-function refuseAlteredRights(
-  preflight: Preflight,
-  resolved: RepositoryView,
-  changedAt: number,
-  beforeAndAfter: (lead: string) => readonly (RepositoryView | undefined)[],
-): void {
-  const { view, actor, intent, roster, lead = actor } = preflight;
-  const joining = roster?.addPubkeys ?? (intent.type === "accept" ? [actor] : []);
-  if (joining.length === 0) return;
-  // Whom the lead had removed and a colleague kept had no say about issues.
-  const gained = without(resolved.confirmedMembers, without(view.confirmedMembers, joining));
-  const [before, after] = beforeAndAfter(lead);
-  if (!before || !after) return;
-  const from = roster ? startAfterLeaving(preflight, roster.addPubkeys) : changedAt;
-  const altered = findAlteredRights(before, after, {
-    from,
-    gained,
-    lost: [...(roster?.removePubkeys ?? []), ...without(view.confirmedMembers, resolved.confirmedMembers)],
-  });
-  const others = without(gained, joining);
-  // They would go on signing branches of their own, which would replace those here.
-  const rivals = otherLeads(view, actor).filter((pubkey) => others.includes(pubkey));
-  if (altered.length + rivals.length === 0) return;
-  const namesLead = (pubkey: string) =>
-    preflight.announcements.some(
-      (event) =>
-        event.pubkey === pubkey &&
-        analyzeAnnouncementRoles(event).listedRoles.some(
-          (listed) => listed.role === "M" && listed.pubkey === lead,
-        ),
-    );
-  const [unfollowing] = joining.filter(
-    (pubkey) => pubkey !== actor && resolved.confirmedMaintainers.includes(pubkey) && !namesLead(pubkey),
-  );
-  const areInvited = others.every((pubkey) => view.invitedMaintainers.includes(pubkey));
-  // Only the records of who joins say that these were here.
-  const broughtBack = altered.every((pubkey) => !view.confirmedMembers.includes(pubkey));
-  const [first = actor] = joining;
-  const advice =
-    unfollowing !== undefined && areInvited
-      ? `Ask ${unfollowing} to open your copy of this repository, and to choose ${lead} as the lead in advanced repair there. Then invite them.`
-      : others.length === 0
-        ? `Ask ${broughtBack ? first : lead} to ${broughtBack ? "remove" : "look through"} the records about ${altered.join(", ")} in advanced repair.`
-        : areInvited
-          ? joinsToo(others, lead)
-          : `${others.join(", ")} would join at the same time: remove them first, or ask ${lead} to.`;
-  const reason =
-    altered.length > 0
-      ? `What ${altered.join(", ")} decided in this repository would count differently`
-      : `${rivals.join(", ")} would bring in a repository of their own`;
-  refuseMembershipMutation("history_conflict", `${reason}, so nothing was changed. ${advice}`);
 }

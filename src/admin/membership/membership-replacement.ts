@@ -44,7 +44,6 @@ export interface Preflight extends MembershipSituation, PlannedChange {
   readonly own: NostrEvent | undefined;
   readonly lead: string | undefined;
   readonly isMaintainer: boolean;
-  readonly beginsAnew: boolean;
 }
 
 /** Each builder refuses what its person may not do, or what can't be done any more. */
@@ -56,10 +55,7 @@ export function buildReplacement(preflight: Preflight): EventTemplate {
 }
 
 /** When a new role starts for people who may have laid down an earlier one: they can't have left after that. */
-export function startAfterLeaving(
-  { view, announcements, now }: Preflight,
-  pubkeys: readonly string[],
-): number {
+function startAfterLeaving({ view, announcements, now }: Preflight, pubkeys: readonly string[]): number {
   const ends = announcements
     .filter(({ pubkey }) => pubkeys.includes(pubkey))
     .flatMap((event) => analyzeAnnouncementRoles(event).roleRecords)
@@ -114,7 +110,7 @@ function buildRosterReplacement(
 }
 
 function buildAcceptance(preflight: Preflight): EventTemplate {
-  const { view, actor, own, lead, graspServers, now, beginsAnew } = preflight;
+  const { view, actor, own, lead, graspServers, now } = preflight;
   if (!view.invitedMaintainers.includes(actor))
     refuseMembershipMutation(
       "membership_side_effect",
@@ -129,7 +125,7 @@ function buildAcceptance(preflight: Preflight): EventTemplate {
         : `This repository has no lead whose invitation could be accepted. Ask ${invitersOf(view, actor).join(" or ")} to choose “You lead” in advanced repair, then accept.`,
     );
   const time = Math.max(now, offeredAt(view, actor, now));
-  return buildAcceptanceAnnouncement({ view, own, invitee: actor, lead, graspServers, beginsAnew }, time);
+  return buildAcceptanceAnnouncement({ view, own, invitee: actor, lead, graspServers }, time);
 }
 
 /**
