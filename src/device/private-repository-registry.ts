@@ -28,7 +28,7 @@ interface PrivateRelayEntry extends PrivateRelayAccountContext {
 }
 
 /**
- * Each with whether this session knows it. Those of earlier ones stay: questions that name them may still be under way, or
+ * Each with whether this session holds it. Those of earlier ones stay: questions that name them may still be under way, or
  * be asked again.
  */
 const eventIds = new Map<string, boolean>();
@@ -197,6 +197,11 @@ export function markEventPrivate(event: { id: string }): void {
   if (isPrivateEventId(event.id)) return;
   eventIds.set(event.id, true);
   changeSoon ??= setTimeout(changed, EVENT_CHANGES_GATHERED_MS);
+}
+
+/** What a private event is about is private too, though nobody may have sent it, and it may be on no relay any more. */
+export function markSubjectPrivate(eventId: string): void {
+  if (!eventIds.has(eventId)) eventIds.set(eventId, false);
 }
 
 /** It turned out to be known in public. As long as it points at something private it still counts as that. */

@@ -2,8 +2,10 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import {
   getPrivateRelayEntry,
   isPrivateEvent,
+  isPrivateEventId,
   isPrivateRelay,
   markEventPrivate,
+  markSubjectPrivate,
   presumePrivate,
   registerPrivateAnnouncement,
   setPrivateCoordinateRelays,
@@ -14,6 +16,7 @@ import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles"
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { decodeRepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { itemsOf } from "@/events/items/item-events";
 import { isPrivateRepoAnnouncement } from "@/events/repository/announcement";
 import { tagValue } from "@/events/tag-values";
 import { isNewerEvent } from "@/lib/newest-first";
@@ -27,6 +30,9 @@ import { eventStore, isValidEvent } from "./event-store";
 export function markIfPrivate(event: NostrEvent, relayUrl: string): void {
   if (!isPrivateRelay(relayUrl)) {
     if (wasEverPrivate(event.id) && isValidEvent(event)) unmarkPrivateEvent(event);
+    // What private events were about is known to this relay, if it sends others about the same.
+    for (const [, id = ""] of event.tags)
+      if (wasEverPrivate(id) && !isPrivateEventId(id)) unmarkPrivateEvent({ id });
     return;
   }
   const held = eventStore.getEvent(event.id);
@@ -46,8 +52,14 @@ export function markIfPrivate(event: NostrEvent, relayUrl: string): void {
   if (event.kind === REPO_STATE_KIND)
     targets.push(eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, event.pubkey, tagValue(event, "d")));
   const isPublic = targets.length > 0 && targets.every((target) => target && !isPrivateEvent(target));
-  if (!isPublic) markEventPrivate(event);
+  if (isPublic) return;
+  markEventPrivate(event);
+  // One that only a link led to could hide public issues by speaking of them.
+  if (!isOwnService(relayUrl)) return;
+  for (const id of itemsOf(event)) if (!eventStore.hasEvent(id)) markSubjectPrivate(id);
 }
+
+const isOwnService = (relayUrl: string) => getPrivateRelayEntry(relayUrl)?.sources.has("list") === true;
 
 /** Whose copies are still to come is told by this one: nobody may look for them in public meanwhile. */
 function registerAnnouncement(announcement: NostrEvent, relayUrl: string): void {
@@ -56,8 +68,7 @@ function registerAnnouncement(announcement: NostrEvent, relayUrl: string): void 
   const { listedMembers, subjects } = analyzeAnnouncementRoles(announcement);
   const people = new Set([pubkey, ...listedMembers, ...subjects]);
   // From a service that only a link led to it may be outdated, and the repository public by now.
-  const isOwnService = getPrivateRelayEntry(relayUrl)?.sources.has("list");
-  if (isOwnService && registerPrivateAnnouncement(announcement, [relayUrl])) people.delete(pubkey);
+  if (isOwnService(relayUrl) && registerPrivateAnnouncement(announcement, [relayUrl])) people.delete(pubkey);
   presumePrivate(
     Array.from(people, (person) => repoCoordinate(person, identifier)),
     relayUrl,

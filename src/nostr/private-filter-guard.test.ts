@@ -9,6 +9,7 @@ import {
 import { repoCoordinate } from "@/events/coordinates";
 import { person } from "../../world/people";
 import { eventStore } from "./event-store";
+import { markIfPrivate } from "./private-event-marking";
 import { withoutPrivateFilters } from "./private-filter-guard";
 import { resilientRequest } from "./subscriptions/many-relays-subscription";
 import { startPool, startRelay } from "./test-relays";
@@ -74,6 +75,21 @@ it("tells one private service nothing of another's repositories", () => {
   setPrivateCoordinateRelays([secretRepo], [one]);
   expect(withoutPrivateFilters(`${one}/`, filters)).toEqual(filters);
   expect(withoutPrivateFilters(other, filters)).toEqual([{ "#a": [openRepo] }]);
+});
+
+it("tells public relays nothing of what only private events are about, though nobody has sent it", () => {
+  const [service, publicRelay] = ["wss://one.example", "wss://public.example"] as const;
+  setPrivateListRelays("account", ada.pubkey, 1, [service]);
+  const lost = "5e".repeat(32);
+  const closing = { kind: 1632, tags: [["e", lost, "", "root"]] };
+  const questions = [{ ids: [lost] }, { kinds: [1111], "#E": [lost] }];
+  const asked = () => withoutPrivateFilters(publicRelay, questions);
+  markIfPrivate(ada.sign(closing), service);
+  expect(asked()).toEqual([]);
+  clearPrivateRegistry(); // what the last account read is still on its way to the pages
+  expect(asked()).toEqual([]);
+  markIfPrivate(ben.sign(closing), publicRelay);
+  expect(asked()).toEqual(questions);
 });
 
 it("lets private relays be asked for private events, and public ones not even for nothing", async () => {

@@ -1,5 +1,10 @@
 import type { Filter } from "applesauce-core/helpers/filter";
-import { isPrivateEvent, isPrivateRelay, wasEverPrivate } from "@/device/private-repository-registry";
+import {
+  isPrivateEvent,
+  isPrivateEventId,
+  isPrivateRelay,
+  wasEverPrivate,
+} from "@/device/private-repository-registry";
 import { parseCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { normalizeRelayUrl } from "@/lib/relay-url";
@@ -52,7 +57,9 @@ function withoutNames({ limit, "#d": _, ...filter }: Filter): Filter | undefined
 }
 
 function publicPartOf(filter: Filter): Filter | undefined {
-  const isPublicId = (id: string) => !wasEverPrivate(id);
+  // What is at hand, and not private in this session, came from a public relay, or from the device.
+  const isPublicId = (id: string) =>
+    !wasEverPrivate(id) || (!isPrivateEventId(id) && eventStore.hasEvent(id));
   const isPublicAddress = (address: string) => {
     const parts = parseCoordinate(address);
     return !parts || whereToAsk(parts) === "anywhere";

@@ -1,7 +1,7 @@
 import "fake-indexeddb/auto";
 import { EventStore } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
-import { BehaviorSubject, type Observable, type Subscription } from "rxjs";
+import { BehaviorSubject, EMPTY, type Observable, type Subscription } from "rxjs";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { announcement, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
@@ -125,4 +125,17 @@ it("judges a single item by the first repository known of those it names, and kn
   expect(status()?.status).toBe("closed");
   evidence.next([byStranger, { ...byStranger, id: "f".repeat(64), pubkey: CLEO }]);
   expect(status()?.status).toBe("deleted");
+});
+
+it("looks for an item where those who speak of it say, however soon a page hears of them", () => {
+  const lost = "5e".repeat(32);
+  const asked: unknown[] = [];
+  store.eventLoader = (pointer) => {
+    asked.push(pointer);
+    return EMPTY;
+  };
+  running.push(store.insert$.subscribe(() => follow(store.model(ValidStatusEventIdsModel, [lost]))));
+  follow(store.model(ValidStatusEventIdsModel, ["1d".repeat(32)])); // whatever asks first begins the index
+  add(1632, ADA, 1, ["e", lost, "wss://garden.example", "root"], ["p", BEN]);
+  expect(asked).toMatchObject([{ id: lost, relays: ["wss://garden.example"], people: [BEN, ADA] }]);
 });

@@ -1,9 +1,10 @@
-import type { Model } from "applesauce-core/event-store";
+import type { IEventStore, Model } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
 import {
   combineLatest,
   distinctUntilChanged,
   filter,
+  first,
   map,
   merge,
   Observable,
@@ -233,6 +234,20 @@ function validChangesOf(
   };
 }
 
+/**
+ * Those who speak of an item tell where it may lie, and whether it is private: no relay may be asked for it before. A page may
+ * hear of their event sooner than the index does.
+ */
+function whoNames(id: string, store: IEventStore): Observable<NostrEvent[]> {
+  const index = itemEventIndex(store);
+  return index.changed$.pipe(
+    filter((changed) => changed === id),
+    startWith(id),
+    map(() => [...index.of(id)]),
+    first((events) => events.length > 0),
+  );
+}
+
 /** The same of several items, which are looked for where they aren't at hand. */
 export function ValidStatusEventIdsModel(
   itemIds: readonly string[],
@@ -241,7 +256,8 @@ export function ValidStatusEventIdsModel(
   return (store) => {
     if (itemIds.length === 0) return of(NO_IDS);
     const idsOfEach = itemIds.map((id) =>
-      store.event(missingEvent(id, itemEventIndex(synchronous(store)).of(id))).pipe(
+      whoNames(id, synchronous(store)).pipe(
+        switchMap((events) => store.event(missingEvent(id, events))),
         switchMap((item) => (item && isItem(item) ? validChangesOf(item, deletionEvidence)(store) : of([]))),
         startWith([]),
         distinctUntilChanged(sameStringList),
