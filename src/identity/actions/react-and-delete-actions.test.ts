@@ -1,11 +1,15 @@
+import { addSeenRelay } from "applesauce-core/helpers/relays";
 import { expect, it } from "vitest";
 import { eventStore } from "@/nostr/event-store";
+import { outboxStore } from "@/nostr/outbox/outbox";
+import { fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
 import { person } from "../../../world/people";
 import { deleteEventsAction } from "./react-and-delete-actions";
 
 const [ada, grace, hiro] = [person("ada"), person("grace"), person("hiro")];
 const issue = grace.sign({ kind: 1621 });
 const discussed = ada.sign({ kind: 1621 });
+const closing = ada.sign({ kind: 1632 });
 
 it.each([
   [
@@ -18,6 +22,11 @@ it.each([
     discussed,
     [hiro, grace].map(({ pubkey }) => `best-effort:inbox:${pubkey}`),
   ],
+  [
+    "a status from relays that have it, though nobody names them any more",
+    closing,
+    [`best-effort:${fixedRelayGroupId(["wss://sent.example", "wss://seen.example"])}`],
+  ],
 ])("takes back %s", async (_, event, told) => {
   eventStore.add(issue);
   const tags = [
@@ -25,6 +34,17 @@ it.each([
     ["p", grace.pubkey],
   ];
   eventStore.add(hiro.sign({ kind: 1111, tags }));
+  addSeenRelay(closing, "wss://seen.example");
+  outboxStore.items$.next([
+    {
+      id: closing.id,
+      event: closing,
+      broadlySent: true,
+      relays: [{ url: "wss://sent.example", groups: [], status: "success", message: "", attempts: [] }],
+      createdAt: 1,
+      relayGroupDefs: [],
+    },
+  ]);
   let groups: readonly string[] | undefined;
   await deleteEventsAction([event])({
     self: ada.pubkey,

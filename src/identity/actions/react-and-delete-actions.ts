@@ -4,12 +4,14 @@ import { DeletionRequestFactory } from "@/events/discussion/deletion-request";
 import { ReactionFactory } from "@/events/discussion/reaction-event";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { itemsOf } from "@/events/items/item-events";
+import { relaysToName } from "@/events/relay-hints";
 import { tagValue, tagValues } from "@/events/tag-values";
 import type { Action } from "@/identity/accounts/action-runner";
 import { unique, without } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
+import { outboxStore } from "@/nostr/outbox/outbox";
 import { buildPublishGroups, publicationGroups } from "@/nostr/outbox/publish-groups";
-import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
+import { fixedRelayGroupId, type RelayGroupId } from "@/nostr/outbox/relay-group-id";
 
 export function reactAction(
   target: NostrEvent,
@@ -34,6 +36,14 @@ function whoIsIn(events: readonly NostrEvent[]): string[] {
   return unique([...speakers, ...said.flatMap((event) => tagValues(event, "p"))]).slice(0, MOST_TOLD);
 }
 
+/** Relays that its author or its readers no longer name may still have an event, and give it to whoever asks. */
+function whereTheyLie(events: readonly NostrEvent[]): RelayGroupId[] {
+  const sent = outboxStore.items$.value.filter(({ id }) => events.some((event) => event.id === id));
+  const took = sent.flatMap(({ relays }) => relays.filter(({ status }) => status === "success"));
+  const group = fixedRelayGroupId([...took.map(({ url }) => url), ...events.flatMap(relaysToName)]);
+  return group ? [`best-effort:${group}`] : [];
+}
+
 /** Asks everybody to forget events of one's own. */
 export function deleteEventsAction(
   events: readonly NostrEvent[],
@@ -52,6 +62,7 @@ export function deleteEventsAction(
     await publish(request, [
       ...buildPublishGroups(self, repoCoords, concerned),
       ...others.map((pubkey) => `best-effort:inbox:${pubkey}` as const), // anybody may name relays that are gone
+      ...whereTheyLie(events),
     ]);
   };
 }
