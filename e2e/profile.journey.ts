@@ -122,6 +122,23 @@ export const journeys: Journeys = {
     await page.getByText("No recent git activity found.").waitFor();
   },
 
+  "what somebody commented on is named, also where only relays that the comment names have it": async ({
+    world,
+    visitor,
+  }) => {
+    const issue = grace.sign({ kind: 1621, tags: [["subject", "Where is the pier?"]] });
+    world.relay("wss://pier.example").publish(issue);
+    const tags = [
+      ["E", issue.id, "wss://pier.example", grace.pubkey],
+      ["K", "1621"],
+    ];
+    const comment = cleo.sign({ kind: 1111, content: "Behind the shed.", tags });
+    for (const url of DEFAULT_GIT_INDEX_RELAYS) world.relay(url).stored.load([comment]);
+    const page = await visitor();
+    await page.goto(`/${cleo.npub}?tab=activity`);
+    await page.getByRole("link", { name: "Where is the pier?" }).waitFor();
+  },
+
   "while no relay answers, nothing is said to be missing from a profile": async ({ world, visitor }) => {
     for (const relay of world.relays) relay.down = true;
     const page = await visitor();

@@ -24,7 +24,8 @@ import { unique } from "@/lib/sets";
 import { eventPath } from "@/links/event-reference";
 import { Excerpt } from "@/markdown/excerpt";
 import { eventStore } from "@/nostr/event-store";
-import { useEventById } from "@/nostr/use-event";
+import { missingEvent } from "@/nostr/loaders/missing-event";
+import { useEventByPointer } from "@/nostr/use-event";
 import { privateRelaysOf } from "@/nostr/where-to-ask";
 import { RepoCoordinateChip } from "@/repo/chips/repository-chip";
 import { useActivityItemStatus } from "@/repo/items/use-item-status";
@@ -201,8 +202,9 @@ function phraseOf({ rootEvent, rootKind }: ActivityThread, comments: number, sta
 
 function ActivityThreadCard({ thread, pageUserPubkey }: { thread: ActivityThread; pageUserPubkey: string }) {
   const { rootEvent, fallbackTitle, rootKind, events } = thread;
-  const stored = useEventById(rootEvent ? undefined : itemsOf(events[0])[0]);
-  const root = rootEvent ?? stored;
+  const [rootId] = itemsOf(events[0]);
+  const found = useEventByPointer(rootEvent || !rootId ? undefined : missingEvent(rootId, events));
+  const root = rootEvent ?? found;
   const validIds = useActivityItemStatus(root)?.validStatusEventIds ?? [];
   const comments = events.filter(isRemark).reverse();
   const statuses = events.filter((event) => isStatusEvent(event) && validIds.includes(event.id));

@@ -4,18 +4,14 @@ import {
   combineLatest,
   delay,
   distinctUntilChanged,
-  EMPTY,
-  ignoreElements,
   map,
-  merge,
   type Observable,
   of,
   startWith,
   switchMap,
 } from "rxjs";
-import { isPrivateEvent } from "@/device/private-repository-registry";
 import { gitIndexRelaysSetting } from "@/device/settings";
-import { GIT_ROOT_KINDS, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { itemsOf } from "@/events/items/item-events";
 import { isStatusEvent } from "@/events/items/status-event";
 import { getRepoRelays } from "@/events/repository/announcement";
@@ -36,7 +32,7 @@ import {
 import { watchStoredEvents } from "@/nostr/watch-stored-events";
 import { ValidStatusEventIdsModel } from "@/repo/items/item-models";
 import { useUserDataLoader } from "../profile/use-user-data-loader";
-import { GIT_ACTIVITY_KINDS, isActivityRoot, isGitActivityEvent } from "./activity-events";
+import { GIT_ACTIVITY_KINDS, isGitActivityEvent } from "./activity-events";
 
 const ACTIVITY_FEED_LIMIT = 50;
 /** Announcements may name any number of relays, and browsers open some 250 sockets in all. */
@@ -46,7 +42,7 @@ const MOST_REPOSITORY_RELAYS = 30;
 const storedEvents = (kinds: readonly number[], pubkey: string) =>
   watchStoredEvents(eventStore, [{ kinds: [...kinds], authors: [pubkey] }]);
 
-/** Brings what the person did into the store, and what it was about. */
+/** Brings what the person did into the store. */
 function readActivity(pubkey: string): Observable<Reading> {
   const activityRelays$ = combineLatest([gitIndexRelaysSetting, watchOutboxRelays(eventStore, pubkey)]).pipe(
     map(([index, outboxes = []]) => uniqueWebSocketRelayUrls([...index, ...outboxesToAsk(outboxes)])),
@@ -58,28 +54,10 @@ function readActivity(pubkey: string): Observable<Reading> {
     ),
     distinctUntilChanged(sameStringList),
   );
-  const missingRoots$ = storedEvents(GIT_ACTIVITY_KINDS, pubkey).pipe(
-    map((events) =>
-      sortedUnique(
-        events
-          // These relays are public: what something private is about must not be asked of them.
-          .filter((event) => !isActivityRoot(event) && isGitActivityEvent(event) && !isPrivateEvent(event))
-          .flatMap(itemsOf),
-      ).filter((id) => !eventStore.hasEvent(id)),
-    ),
-    distinctUntilChanged(sameStringList),
-  );
   const theirs = [{ kinds: [...GIT_ACTIVITY_KINDS], authors: [pubkey], limit: ACTIVITY_FEED_LIMIT }];
   const relays$ = combineLatest([activityRelays$, repositoryRelays$]).pipe(map((lists) => lists.flat()));
-  const readRoots = missingRoots$.pipe(
-    switchMap((ids) => {
-      const roots = [{ kinds: [...GIT_ROOT_KINDS], ids: [...ids] }];
-      return ids.length === 0 ? EMPTY : readFromRelays(relayPool, activityRelays$, roots, eventStore);
-    }),
-    ignoreElements(),
-  );
   const reading$ = withDevice(readFromRelays(relayPool, relays$, theirs, eventStore), theirs, eventStore);
-  return merge(reading$.pipe(startWith<Reading>("loading")), readRoots);
+  return reading$.pipe(startWith<Reading>("loading"));
 }
 
 /** The newest first. A status counts only when its author was allowed to set it. */
