@@ -51,5 +51,6 @@ it("asks whoever is writing to reload the page for a part of a new version; nobo
   expect(await screen.findByRole("button", { name: "Reload page" })).toBeTruthy();
   expect(screen.getByRole("textbox")).toHaveProperty("value", "Half a sentence");
   unmount();
+  render(<input type="search" defaultValue="hedge" />);
   await expect(gone.loadIfInReach()).rejects.toThrow();
 });

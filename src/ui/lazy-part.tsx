@@ -17,10 +17,10 @@ export async function isSiteInReach(): Promise<boolean> {
 /** Whether the server has another version by now: this page can't use the parts of that. */
 let isOutdated = false;
 
-/** Whether somebody has typed what a reload might lose. */
+/** Whether somebody has typed what a reload might lose; what they only search for is soon typed again. */
 function isTextWritten(): boolean {
   const fields = document.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(
-    "input:read-write, textarea:read-write",
+    "input:read-write:not([type=search]), textarea:read-write",
   );
   return [...fields].some(({ value }) => value.trim() !== "");
 }
