@@ -74,6 +74,20 @@ export const journeys: Journeys = {
     await issuesTab(page, 4).waitFor();
   },
 
+  "no repository is said to have no stars before its relay has told": async ({ world, visitor }) => {
+    const relay = announceLighthouse(world);
+    relay.conduct.endOfStoredAfter = "never";
+    const page = await visitor();
+    await page.goto(`/${ada.npub}/lighthouse/about`);
+    const star = page.getByRole("button", { name: "Star", exact: true });
+    const withCount = page.locator("div").filter({ has: star }).last();
+    await star.waitFor();
+    assert.equal(await withCount.innerText(), "Star");
+    relay.conduct.endOfStoredAfter = 0;
+    relay.dropConnections();
+    await withCount.getByText("0", { exact: true }).waitFor();
+  },
+
   "a deleted issue stays gone, though the relay that is left still serves it": async ({ world, visitor }) => {
     const relay = announceLighthouse(world);
     relay.stored.keepDeleted = true;

@@ -2,6 +2,7 @@ import type { LucideIcon } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
 import { UserLink } from "@/identity/people/user-link";
 import { formatCompactNumber } from "@/lib/number-text";
+import { useRepoItems } from "@/repo/items/repo-items-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
@@ -41,12 +42,15 @@ const SEGMENT = "rounded-none border-0 first:rounded-l-md last:rounded-r-md";
 /** What people can do for a repository, and beside it who did. Its width stays while counts arrive. */
 export function SocialButton(props: SocialButtonProps) {
   const { count, peopleTitle, summary } = props;
+  const { reading } = useRepoItems(); // the same relays tell both
   const number = formatCompactNumber(count);
   return (
     <div className="inline-flex divide-x rounded-md border bg-surface">
       <PressButton {...props} />
       {count === 0 ? (
-        <span className="inline-flex min-w-8 items-center justify-center px-1.5 text-xs text-muted">0</span>
+        <span className="inline-flex min-w-8 items-center justify-center px-1.5 text-xs text-muted">
+          {reading !== "loading" && reading !== "unread" && 0}
+        </span>
       ) : (
         <Popover open={props.open} onOpenChange={props.onOpenChange}>
           <PopoverTrigger asChild>
