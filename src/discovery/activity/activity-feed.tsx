@@ -25,6 +25,7 @@ import { eventPath } from "@/links/event-reference";
 import { Excerpt } from "@/markdown/excerpt";
 import { eventStore } from "@/nostr/event-store";
 import { missingEvent } from "@/nostr/loaders/missing-event";
+import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
 import { useEventByPointer } from "@/nostr/use-event";
 import { privateRelaysOf } from "@/nostr/where-to-ask";
 import { RepoCoordinateChip } from "@/repo/chips/repository-chip";
@@ -34,6 +35,7 @@ import { Button } from "@/ui/controls/button";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { Name, nameText } from "@/ui/name";
 import { RelativeTime } from "@/ui/ticking-time";
+import { useIsLate } from "@/ui/use-is-late";
 import { activityTitle, createdVerb, isRemark, statusVerb } from "./activity-events";
 import {
   ACTIVITY_BUCKET_LABELS,
@@ -140,15 +142,14 @@ function ActivityRepositoryGroup({
   pageUserPubkey: string;
 }) {
   const [isExpanded, setExpanded] = useState(true);
+  const isLate = useIsLate(PATIENCE_MS);
   return (
     <div className="rounded-lg border bg-surface">
       <div className="flex min-h-10 flex-wrap items-center gap-2 px-3">
         <span className="flex min-w-0 flex-1 basis-36 py-1.5">
-          {repoCoord ? (
-            <RepoCoordinateChip coord={repoCoord} />
-          ) : (
-            <span className="text-sm text-muted">No repository</span>
-          )}
+          {repoCoord && <RepoCoordinateChip coord={repoCoord} />}
+          {!repoCoord && !isLate && <Skeleton className="h-5 w-32" />}
+          {!repoCoord && isLate && <span className="text-sm text-muted">No repository</span>}
         </span>
         <Button
           variant="ghost"

@@ -67,10 +67,14 @@ export function useRepositoriesByAuthor(pubkey: string): ListReading<RepositoryV
     [indexRelays, privateRelays],
   );
   const reading = useAnnouncementsOf(pubkey, relays, list);
-  return whatIsKnown(
-    use$(() => watchRepositoriesBy(pubkey), [pubkey]),
-    reading,
+  const known = use$(() => watchRepositoriesBy(pubkey), [pubkey]);
+  // Whose member somebody is others tell: there is no repository only once these were looked for.
+  const seemsToHaveNone = reading === "read" && known?.length === 0;
+  const settled = use$(
+    () => (seemsToHaveNone ? eventStore.model(repositoriesByAuthorModel, pubkey) : undefined),
+    [pubkey, seemsToHaveNone],
   );
+  return whatIsKnown(seemsToHaveNone ? settled : known, reading);
 }
 
 interface PrivateServiceRepositories {
