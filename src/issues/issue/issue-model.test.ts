@@ -85,8 +85,14 @@ it("keeps an issue on the page whose author deletes it meanwhile", async () => {
   expect(seen.at(-1)?.status).toBe("open");
   add(ben.sign({ kind: 5, tags: [["e", issue.id]] }));
   await expect.poll(() => seen.at(-1)).toMatchObject({ status: "deleted", content: "Mistake" });
-  const withNewPeople = { ...garden, confirmedMembers: [ada.pubkey, cleo.pubkey] };
-  expect(open(issue.id, withNewPeople)).toMatchObject([{ status: "deleted" }]);
+  const withMore = (...people: (typeof ada)[]) => ({
+    ...garden,
+    confirmedMembers: people.map(({ pubkey }) => pubkey),
+  });
+  const before = issueModel(issue.id, garden)(eventStore).subscribe();
+  expect(open(issue.id, withMore(ada, cleo))).toMatchObject([{ status: "deleted" }]);
+  before.unsubscribe(); // later than the next one began
+  expect(open(issue.id, withMore(ada, cleo, ben))).toMatchObject([{ status: "deleted" }]);
 });
 
 it("lets the people of the repository that an issue names judge it, whichever one is open", async () => {

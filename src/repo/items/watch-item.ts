@@ -12,8 +12,12 @@ import { repositoryOfItem } from "./item-repository";
 
 const CHANGES_GATHERED_MS = 50;
 
-/** What is being read, by id: the page begins anew when it learns that the repository has other people. */
-const readNow = new Map<string, NostrEvent>();
+interface ReadNow {
+  root?: NostrEvent;
+}
+
+/** The newest reading of each item: the page begins anew when it learns that the repository has other people. */
+const readNow = new Map<string, ReadNow>();
 
 /**
  * One item as its page shows it: at once as far as the store holds it, and again with what changes. A thread may be
@@ -34,7 +38,8 @@ export function watchItem<Detail extends ItemDetail>(
     new Observable((subscriber) => {
       const store = synchronous(anyStore);
       const watched = new Set<string>();
-      let root = readNow.get(id);
+      let root = readNow.get(id)?.root;
+      const reading: ReadNow = {};
       let latest: Detail | undefined;
       let repository: RepositoryView | undefined;
       let repositoryChanges: Subscription | undefined;
@@ -59,7 +64,7 @@ export function watchItem<Detail extends ItemDetail>(
           return deletion ? { ...events, essentials: [...events.essentials, deletion] } : events;
         };
         if (root) {
-          readNow.set(id, root);
+          reading.root = root;
           findRepository(root);
         }
         const next = root && build(root, related, repository);
@@ -77,7 +82,8 @@ export function watchItem<Detail extends ItemDetail>(
           .pipe(auditTime(CHANGES_GATHERED_MS))
           .subscribe(update),
       );
-      subscriber.add(() => readNow.delete(id));
+      readNow.set(id, reading);
+      subscriber.add(() => readNow.get(id) === reading && readNow.delete(id)); // the next one may have begun
       update();
     });
 }
