@@ -1,3 +1,4 @@
+import { servedTime } from "@/device/served-time";
 import { MOST_CLOCK_LEAD_SECONDS, unixNow } from "@/lib/newest-first";
 import { pageDrawn } from "@/lib/page-drawn";
 import { formatTimeBetween } from "@/lib/time-text";
@@ -5,15 +6,13 @@ import { toast } from "@/ui/feedback/toast-store";
 
 /**
  * Events bear the time of their author's device. To a slow clock, what others say lies ahead and has to wait, and what is
- * signed with it may count for nobody. The server that the client comes from tells the time with every answer; of one that
- * lay in a cache it is long past, so nobody is told that their clock is fast.
+ * signed with it may count for nobody. Nobody is told that their clock is fast: the server's answer may be an old one.
  */
 export async function warnOfSlowClock(): Promise<void> {
   await pageDrawn();
-  const answer = await fetch("/", { method: "HEAD", cache: "no-store" }).catch(() => undefined);
-  const time = Date.parse(answer?.headers.get("date") ?? "") / 1000;
+  const time = await servedTime();
   const now = unixNow();
-  if (!(time > now + MOST_CLOCK_LEAD_SECONDS)) return; // nor when it tells none
+  if (time === undefined || time <= now + MOST_CLOCK_LEAD_SECONDS) return;
   toast({
     title: `This device's clock is ${formatTimeBetween(time, now)} slow`,
     description:

@@ -1,14 +1,21 @@
 import "fake-indexeddb/auto";
-import { expect, it } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import { unixNow } from "@/lib/newest-first";
 import { startRelay } from "@/nostr/test-relays";
 import { person } from "../../../world/people";
 import { timeAfterLastWordOf } from "./last-word";
 
+afterEach(() => vi.useRealTimers());
+
 it("lets a role end after what the person did last by a clock that runs ahead, not by one that is wrong", async () => {
+  const date = new Date();
   const inSeconds = (seconds: number) => unixNow() + seconds;
   const close = (name: string, created_at: number) => person(name).sign({ kind: 1632, created_at });
   const merged = close("ben", inSeconds(200));
   const relay = await startRelay(merged, close("ben", inSeconds(9000)), close("ada", inSeconds(400)));
-  expect(await timeAfterLastWordOf([person("ben").pubkey], [relay.url])).toBe(merged.created_at + 1);
+  const end = () => timeAfterLastWordOf([person("ben").pubkey], [relay.url]);
+  expect(await end()).toBe(merged.created_at + 1);
+  vi.setSystemTime(Date.now() - 3_600_000); // and this one may be slow, as the client's own server knows
+  vi.stubGlobal("fetch", async () => new Response(null, { headers: { date: date.toUTCString() } }));
+  expect(await end()).toBe(merged.created_at + 1);
 });

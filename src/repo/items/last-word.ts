@@ -1,3 +1,4 @@
+import { servedTime } from "@/device/served-time";
 import { ITEM_EVENT_KINDS } from "@/events/items/item-events";
 import { isDatedAhead, unixNow } from "@/lib/newest-first";
 import { eventStore } from "@/nostr/event-store";
@@ -16,11 +17,13 @@ export async function timeAfterLastWordOf(
 ): Promise<number> {
   if (people.length === 0) return unixNow();
   const filter = { kinds: [...ITEM_EVENT_KINDS.keys()], authors: [...people] };
-  const { events } = await askRelays(relays, [{ ...filter, limit: NEWEST }], {
+  const reading = askRelays(relays, [{ ...filter, limit: NEWEST }], {
     deadline: Date.now() + LONGEST_READING_MS,
     retryCount: 0,
     isEnough: (toldBy) => toldBy.size === relays.length,
   });
-  const words = [...events, ...eventStore.getByFilters(filter)].filter((event) => !isDatedAhead(event));
+  const [{ events }, served = 0] = await Promise.all([reading, servedTime()]);
+  const now = Math.max(unixNow(), served); // to a slow clock, all that others did lately lies ahead
+  const words = [...events, ...eventStore.getByFilters(filter)].filter((event) => !isDatedAhead(event, now));
   return words.reduce((latest, { created_at }) => Math.max(latest, created_at + 1), unixNow());
 }
