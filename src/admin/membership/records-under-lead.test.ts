@@ -34,9 +34,9 @@ const lead = announcement(A, "M A 100 | m B 150 | m C 180", 200);
 
 /** Relays that honour the deletion no longer have what was deleted. */
 describe.each([
-  ["the deleted announcement is gone", [deletionOfA]],
-  ["the deleted announcement is still known", [lead, deletionOfA]],
-])("after the lead deleted the repository, when %s", (_name, left) => {
+  ["the deleted announcement is gone", [deletionOfA], ""],
+  ["the deleted announcement is still known", [lead, deletionOfA], "ABC"],
+])("after the lead deleted the repository, when %s", (_name, left, counted) => {
   const team = (...lists: [string, string][]) =>
     lists.map(([author, roles]) => announcement(author, roles, 300));
   const follow = (events: NostrEvent[], author: string, newLead: string) => {
@@ -53,7 +53,7 @@ describe.each([
     ];
     const before = repositoryOf(B, ...events);
     expect(before.confirmedMaintainers).toEqual([]);
-    expect(names(authorisedMembersAt(before.roleHistory, 500))).not.toContain("C");
+    expect(names(authorisedMembersAt(before.roleHistory, 500))).toBe(counted);
     expect([otherLeads(before, B), mayBecomeLead(before, B)]).toEqual([[], true]);
 
     events = follow(events, B, B);

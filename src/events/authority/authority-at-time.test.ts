@@ -84,6 +84,18 @@ it.each(["M B", "M D 50 80 | m B 95", "m B 95"])(
   },
 );
 
+it("goes on counting for their time whom somebody had brought in who was removed since", () => {
+  const { roleHistory } = repositoryOf(
+    A,
+    announcement(A, "M A | m B 100 4000"),
+    announcement(B, "M A 100 | m B 100 | m C 100 3000"),
+    announcement(C, "M A 100 | m B 100 | m C 100"),
+  );
+  expect([50, 500, 3500, 5000].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual([
+    ...["A", "ABC", "AB", "A"],
+  ]);
+});
+
 it("counts nobody in a copy whose lead is gone, until its author carries the repository on", () => {
   const roles = "M A 10 | m B 20 | m C 30";
   const countedAt = (own: string) => {

@@ -1,6 +1,6 @@
 import { confirmMutually } from "./confirmed-members";
 import type { AuthorRoleHistory, RoleHistory } from "./role-history";
-import { isMaintainerRole, type Role, type RoleRecord, roleRecordStateAt } from "./role-record";
+import { isMaintainerRole, type Role, roleKey, roleRecordStateAt } from "./role-record";
 import type { RoleSpan } from "./role-spans";
 
 /** Whom one announcement listed at a certain time. */
@@ -100,21 +100,22 @@ function authorityAt(history: RoleHistory, time: number): Authority {
     history.authorHistories.map((author) => [author.author, rolesInForceAt(author, time, known)]),
   );
   const rolesOf: RolesByAuthor = (author) => roles.get(author) ?? NO_ROLES;
-  const inForce = history.resolvedRecords.filter((record) => roleRecordStateAt(record, time) === "active");
-  const subjectsOf = (records: readonly RoleRecord[]) => new Set(records.map(({ subject }) => subject));
-  // Who led is for the lead to say: whom they removed, and a colleague keeps, could claim it of themselves.
-  const maintainerCandidates = subjectsOf(
-    inForce.filter(
-      ({ role, author }) => role === "m" || (role === "M" && author === history.selectedMaintainer),
-    ),
-  );
-  const moderatorCandidates = subjectsOf(inForce.filter(({ role }) => role === "o"));
-
   // A copy that leads to nobody any more has no team, not even in the past, until somebody carries the repository on.
   const { selectedMaintainer: selected, currentConfirmedMaintainers: today } = history;
   const start = today.includes(selected) ? selected : (leadFrom(selected, rolesOf) ?? today[0]);
-  const maintainers =
-    start === undefined ? NOBODY : maintainersFrom(start, maintainerCandidates, today, rolesOf);
+  if (start === undefined) return { maintainers: NOBODY, members: NOBODY };
+  // Whom today's lead names at any time counted when that list says so, and whom it doesn't name when a colleague's does.
+  const word = history.authorHistories.find(({ author }) => author === start);
+  const named = new Set([...(word?.records.map(({ key }) => key) ?? []), ...(word?.disputedKeys ?? [])]);
+  const candidatesFor = (inForce: ReadonlySet<string>, ...as: readonly Role[]) =>
+    new Set(
+      [...known].filter(
+        (pubkey) => inForce.has(pubkey) || !as.some((role) => named.has(roleKey(role, pubkey))),
+      ),
+    );
+  const maintainerCandidates = candidatesFor(rolesOf(start).maintainers, "M", "m");
+  const moderatorCandidates = candidatesFor(rolesOf(start).moderators, "o");
+  const maintainers = maintainersFrom(start, maintainerCandidates, today, rolesOf);
 
   const members = new Set(maintainers);
   for (const candidate of moderatorCandidates) {
@@ -127,7 +128,7 @@ function authorityAt(history: RoleHistory, time: number): Authority {
     );
     // Who leads a copy of their own, or follows such a lead, moderates that one.
     const lead = leadFrom(candidate, rolesOf);
-    const isHere = lead === undefined || maintainerCandidates.has(lead);
+    const isHere = lead === undefined || maintainers.has(lead) || rolesOf(start).maintainers.has(lead);
     if (isListed && listsMember && isHere && own.moderators.has(candidate)) members.add(candidate);
   }
   return { maintainers, members };
@@ -139,10 +140,7 @@ class AuthorityTimeline {
   private readonly answers = new Map<number, Authority>();
 
   constructor(private readonly history: RoleHistory) {
-    const records = [
-      ...history.resolvedRecords,
-      ...history.authorHistories.flatMap((author) => author.records),
-    ];
+    const records = history.authorHistories.flatMap((author) => author.records);
     const times = new Set(
       records.flatMap(({ boundaries }) => boundaries.filter((b) => typeof b === "number")),
     );

@@ -38,5 +38,7 @@ export function peopleOfRepository(
     meet(rolesOf(member)?.listedMembers);
     meet(rolesOf(member)?.subjects);
   }
+  // Whom somebody had brought in who has gone since.
+  for (const former of [...people]) meet(rolesOf(former)?.subjects);
   return people;
 }

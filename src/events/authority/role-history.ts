@@ -111,9 +111,11 @@ export function buildRoleHistory(
   { maintainers, moderators }: Team,
 ): RoleHistory {
   const members = new Set([selectedMaintainer, ...maintainers, ...moderators]);
+  // Also whom somebody had brought in who has gone since.
+  const named = withNamed(roster, members, ({ subjects }) => subjects);
   const authorHistories = announcementsOf(
     roster,
-    withNamed(roster, members, ({ subjects }) => subjects).sort(),
+    withNamed(roster, named, ({ subjects }) => subjects).sort(),
   ).map((event) => buildAuthorRoleHistory(event, roster.deletedAt.get(event.pubkey)));
   const distances = memberDistances(selectedMaintainer, members, rolesIn(roster));
   const distanceOf = ({ author }: AuthorRoleHistory) => distances.get(author) ?? Number.MAX_SAFE_INTEGER;
