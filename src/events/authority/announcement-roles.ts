@@ -235,7 +235,7 @@ function analyze(announcement: NostrEvent): AnnouncementRoleAnalysis {
       listedMaintainers: new Map(listedMembers.map((to) => [to, { ...listing, to }])),
       listedModerators: new Map(),
       listedMembers,
-      subjects: [],
+      subjects: listedMembers,
       listedRoles: [],
       hasIndexedRoles: false,
       hasIndexedMaintainerRoles: false,

@@ -5,6 +5,7 @@ import {
   isAuthorisedAt,
   isMaintainerAt,
   maintainerAuthorityAt,
+  provenSpans,
 } from "./authority-at-time";
 import { A, announcement, B, C, D, deletion, E, repositoryOf } from "./test-announcements";
 
@@ -94,6 +95,43 @@ it("goes on counting for their time whom somebody had brought in who was removed
   expect([50, 500, 3500, 5000].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual([
     ...["A", "ABC", "AB", "A"],
   ]);
+});
+
+it("goes on counting in a list without roles whom a maintainer brought in who has left with them", () => {
+  const { confirmedMaintainers, roleHistory } = repositoryOf(
+    A,
+    announcement(A, "maintainers A B C"),
+    announcement(B, "M B | m A 0 400 | m C 0 500 | m D 200"),
+    announcement(C, "maintainers C A"),
+    announcement(D, "M B 300 | m D 300"),
+  );
+  expect(names(confirmedMaintainers)).toBe("AC");
+  expect([100, 350].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual(["ABC", "ABCD"]);
+});
+
+it("counts the former lead and their moderator in the copy of a later lead whom they removed again", () => {
+  const { roleHistory } = repositoryOf(
+    B,
+    announcement(A, "M A 0 50 80 | M B 50 80 | m A 50 80 | m B 30 90 | o C 10"),
+    announcement(B, "M A 0 50 | M B 50 | m B 30 50 | m A 50 | o C 10"),
+    announcement(C, "M A 10 | o C 10"),
+  );
+  expect([20, 40, 60].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual([
+    ...["AC", "ABC", "ABC"],
+  ]);
+});
+
+it("is told at once also where somebody who was removed names thousands", () => {
+  const keys = Array.from({ length: 20_000 }, (_, number) => number.toString(16).padStart(64, "1"));
+  const named = keys.map((key, number) => `m ${key} ${100 + number} ${90_000 + number}`).join(" | ");
+  const { roleHistory } = repositoryOf(
+    A,
+    announcement(A, "M A | m B 100 4000"),
+    announcement(B, `M A 100 | m B 100 | ${named}`),
+  );
+  const start = performance.now();
+  expect(provenSpans(roleHistory, "m", B)).toEqual([[100, 4000]]);
+  expect(performance.now() - start).toBeLessThan(5_000);
 });
 
 it("counts nobody in a copy whose lead is gone, until its author carries the repository on", () => {

@@ -74,8 +74,10 @@ function maintainersFrom(
   const answerOf = (pubkey: string) => {
     const own = rolesOf(pubkey);
     if (!maintains(pubkey)) return undefined;
-    const isHereToday = today.some((member) => member !== pubkey && own.today.has(member));
-    return { has: (member: string) => isHereToday || own.maintainers.has(member) || own.today.has(member) };
+    // Whoever led followed nobody.
+    const hasLed = own.leads.has(pubkey) && rolesOf(start).leads.has(pubkey);
+    const isHere = hasLed || today.some((member) => member !== pubkey && own.today.has(member));
+    return { has: (member: string) => isHere || own.maintainers.has(member) || own.today.has(member) };
   };
   const found = new Set(confirmMutually(start, candidates, listOf, answerOf));
   if (!maintains(start)) found.delete(start);

@@ -54,11 +54,13 @@ function endOpenRoleRecordsAt(records: readonly RoleRecord[], time: number): Rol
   });
 }
 
-function buildAuthorRoleHistory(announcement: NostrEvent, deletedAt?: number): AuthorRoleHistory {
+function buildAuthorRoleHistory(announcement: NostrEvent, { people, deletedAt }: Roster): AuthorRoleHistory {
   const history = rolesOfAnnouncements.get(announcement) ?? readAuthorRoles(announcement);
   rolesOfAnnouncements.set(announcement, history);
-  if (deletedAt === undefined) return history;
-  return { ...history, records: endOpenRoleRecordsAt(history.records, deletedAt) };
+  // Somebody may name thousands, each with times of their own.
+  const records = history.records.filter(({ subject }) => people.has(subject));
+  const end = deletedAt.get(announcement.pubkey);
+  return { ...history, records: end === undefined ? records : endOpenRoleRecordsAt(records, end) };
 }
 
 /** How many listings lie between the selected maintainer and each confirmed member. */
@@ -116,7 +118,7 @@ export function buildRoleHistory(
   const authorHistories = announcementsOf(
     roster,
     withNamed(roster, named, ({ subjects }) => subjects).sort(),
-  ).map((event) => buildAuthorRoleHistory(event, roster.deletedAt.get(event.pubkey)));
+  ).map((event) => buildAuthorRoleHistory(event, roster));
   const distances = memberDistances(selectedMaintainer, members, rolesIn(roster));
   const distanceOf = ({ author }: AuthorRoleHistory) => distances.get(author) ?? Number.MAX_SAFE_INTEGER;
   return {
