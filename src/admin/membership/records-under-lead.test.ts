@@ -252,3 +252,22 @@ test("whoever takes the lead takes over from the team that they belong to, also 
     "M A 0 50 | M C 50 | m C 20 50 | m A | m B 10",
   );
 });
+
+test("who declares themselves the lead of a fork takes over nothing from the repository on the page", () => {
+  const fork = announcement(B, "");
+  const open = repositoryOf(A, announcement(A, "M A | m C 10"), announcement(C, "M A 10 | m C 10"));
+  expect(textOf(recordsUnderLead(fork, B, open, 50))).toBe("M B");
+});
+
+test("whom a colleague had brought in who was removed since keeps that time when the lead invites them", () => {
+  const ofLead = announcement(A, "M A | m B 10 40");
+  const view = repositoryOf(
+    A,
+    ofLead,
+    announcement(B, "M A 10 | m B 10 | m C 20"),
+    announcement(C, "M A 20 | m C 20"),
+  );
+  const whereabouts = { view, announcements: view.discoveredAnnouncements, deletions: [] };
+  const change = { addPubkeys: [C], removePubkeys: [] };
+  expect(textOf(buildChangedRosterTags(ofLead, change, whereabouts, 50))).toContain("m C 20 40 50");
+});

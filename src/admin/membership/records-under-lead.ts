@@ -2,7 +2,7 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { analyzeAnnouncementRoles, listedMaintainerPubkeys } from "@/events/authority/announcement-roles";
 import { provenSpans } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { resolveCopyOf } from "@/events/authority/resolve-repository";
+import { resolveCopyOf, resolveOwnCopy } from "@/events/authority/resolve-repository";
 import {
   closeRoleRecordTag,
   isMaintainerRole,
@@ -58,7 +58,7 @@ export function recordsUnderLead(
   const unclear = tags.filter((tag) => parseInvalidSelfDeferRecord(self, tag)).map((tag) => [...tag]);
   return [
     ...(lead === self
-      ? recordsOfNewLead(self, records, view, now)
+      ? recordsOfNewLead(own, records, view, now)
       : recordsOfFollower(self, records, lead, view, now, ownRole)),
     ...unclear,
   ];
@@ -141,14 +141,15 @@ function recordsOfFollower(
 }
 
 function recordsOfNewLead(
-  self: string,
+  own: NostrEvent,
   records: readonly RoleRecord[],
   view: RepositoryView,
   now: number,
 ): string[][] {
+  const { pubkey: self } = own;
   // A copy that names no lead may lead to none of the team that its author belongs to.
   const isHere = view.selectedMaintainer === self || view.confirmedMaintainers.includes(self);
-  const copy = isHere ? view : (resolveCopyOf(view, self) ?? view);
+  const copy = isHere ? view : (resolveOwnCopy(view, own) ?? view);
   // Whom the records name as the lead may have handed over long ago, and any member may claim to lead.
   const leading = otherLeads(copy, self).filter((pubkey) => copy.confirmedMaintainers.includes(pubkey));
   const present = leading.find((pubkey) => pubkey === copy.leadResolution.leadMaintainer) ?? leading[0];

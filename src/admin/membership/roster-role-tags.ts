@@ -117,11 +117,12 @@ export function buildChangedRosterTags(
     // Of a time that was left to their own word, this list says nothing any more.
     return [...tag.slice(0, -1), ...(isPresent(subject) ? [] : tag.slice(-2, -1))];
   });
-  const throughOthers = view.roleHistory.resolvedRecords.filter(
-    ({ role, subject, author }) => role === "m" && author !== own.pubkey && isAdded(subject),
+  // Whom only others listed, also somebody who has gone since, counted for that time: from now on this list tells it.
+  const throughOthers = addPubkeys.filter(
+    (pubkey) => !ended.some(([role, subject]) => role !== "o" && subject === pubkey),
   );
-  const provenTags = throughOthers.flatMap(({ role, subject }) =>
-    tagsOfSpans(role, subject, heldUntil(provenSpans(view.roleHistory, role, subject), start)),
+  const provenTags = throughOthers.flatMap((pubkey) =>
+    tagsOfSpans("m", pubkey, heldUntil(provenSpans(view.roleHistory, "m", pubkey), start)),
   );
   const known = [...ended, ...provenTags];
   const declining = announcements.filter(
