@@ -115,7 +115,17 @@ function recordsOfFollower(
   const own = agreedSpans(self, ofSelf, known, leads);
 
   const formerLeads = records.filter(isLead).filter(({ subject }) => subject !== lead);
-  const listedByLead = standingRoles(view).find(({ event }) => event.pubkey === lead)?.listedMaintainers;
+  const standing = standingRoles(view);
+  const listedByLead = standing.find(({ event }) => event.pubkey === lead)?.listedMaintainers;
+  // A copy from before there were roles names no lead: that of whom only this list links to the new one would part from it.
+  const needsThis = (pubkey: string) =>
+    standing.some(
+      ({ event, hasIndexedRoles, listedMaintainers }) =>
+        event.pubkey === pubkey &&
+        !hasIndexedRoles &&
+        listedMaintainers.has(self) &&
+        !listedMaintainers.has(lead),
+    );
   const ends = ({ role, subject }: RoleRecord) => {
     if (role === "o") return ownRole === "ends" && subject === self;
     // Whom others list as well, the lead couldn't remove alone.
@@ -123,7 +133,7 @@ function recordsOfFollower(
       ownRole !== "stays" ||
       subject === lead ||
       formerLeads.some(isAbout(subject)) ||
-      listedByLead?.has(subject) === true
+      (listedByLead?.has(subject) === true && !needsThis(subject))
     );
   };
   const others = records.filter(({ role, subject }) => role === "o" || (role === "m" && subject !== self));
