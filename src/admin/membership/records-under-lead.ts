@@ -137,15 +137,13 @@ function recordsOfFollower(
     );
   };
   const others = records.filter(({ role, subject }) => role === "o" || (role === "m" && subject !== self));
+  // Whom no record of their own names maintains by that, also who leaves a list on which they never were. A moderator who
+  // never maintained hasn't left, and can be invited.
+  const untilNow = own.length > 0 || others.some(isAbout(self)) ? own : [[time, time] as const];
   return [
     ...formerLeads.map((record) => closeRoleRecordTag(record, time)),
     ...tagsOfSpans("M", lead, heldFrom(spansOf(records.filter(isLead).filter(isAbout(lead))), time)),
-    // Whom no record of their own names maintains by that, also who leaves a list on which they never were.
-    ...tagsOfSpans(
-      "m",
-      self,
-      isHere ? heldFrom(own, time) : heldUntil(own.length > 0 ? own : [[time, time]], time),
-    ),
+    ...tagsOfSpans("m", self, isHere ? heldFrom(own, time) : heldUntil(untilNow, time)),
     ...others.map((record) => (ends(record) ? closeRoleRecordTag(record, time) : tagOf(record))),
   ];
 }
