@@ -20,7 +20,7 @@ import { isDatedAhead, isNewerEvent, newestEventOf } from "@/lib/newest-first";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
-import { currentRepositoryTexts } from "@/nostr/loaders/current-replaceable";
+import { currentRepositoryTexts, findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import { outboxStore } from "@/nostr/outbox/outbox";
 import { relaysWithEvent } from "@/nostr/outbox/outbox-item";
 import { timeAfterLastWordOf } from "@/repo/items/last-word";
@@ -33,6 +33,7 @@ import { keepsRoles } from "./kept-roles";
 import type { MembershipChangeOptions, MembershipIntent } from "./membership-intent";
 import { matchesMembershipExpectation } from "./membership-outcome";
 import { type MembershipPlan, preflightMembershipIntent } from "./membership-preflight";
+import { copyToChange } from "./own-list";
 import { addPendingChange, pendingChangeOf, pendingChanges } from "./pending-changes";
 import {
   probeStateCommitsAvailable,
@@ -48,7 +49,6 @@ const ACKNOWLEDGEMENT_LIMIT_MS = 15_000;
 /** The repository as the page shows it, and what the page can do with it. */
 interface MembershipPage {
   readonly repo: RepositoryView;
-  readonly repoState: RepositoryState | null | undefined;
   readonly relayUrls: readonly string[];
   readonly account: SignerAccount;
   /** Runs a write once the repository's relays have told their latest. */
@@ -67,7 +67,8 @@ export async function changeMembership(
   intent: MembershipIntent,
   options: MembershipChangeOptions = {},
 ): Promise<NostrEvent> {
-  const { repo, account } = page;
+  const { account } = page;
+  const repo = copyToChange(page.repo, account.pubkey, intent);
   const { identifier, isPrivate } = repo;
   const refuseWhilePending = () => {
     if (pendingChangeOf(pendingChanges.value, repoCoordinate(account.pubkey, identifier)))
@@ -75,12 +76,13 @@ export async function changeMembership(
   };
   refuseWhilePending();
 
-  const { known, plan } = await planChange(page, intent, options);
+  const { known, plan, latest } = await planChange({ ...page, repo }, intent, options);
   const openServers: OpenServers = (cloneUrls, signal) =>
     openGitServers(cloneUrls, isPrivate, account, signal);
   const { toSign } = plan;
   const restored = options.restoresBranches ? toSign?.older : undefined;
-  const standing = restored ? new RepositoryState(restored) : page.repoState;
+  const signedLast = restored ?? latest;
+  const standing = signedLast && new RepositoryState(signedLast);
   await probeStateCommitsAvailable(standing, plan.after.cloneUrls, openServers);
   if (standing)
     await refuseToDropOwnBranches(
@@ -136,12 +138,13 @@ export async function changeMembership(
 }
 
 async function planChange(
-  { repo, repoState, relayUrls, account, execute }: MembershipPage,
+  { repo, relayUrls, account, execute }: MembershipPage,
   intent: MembershipIntent,
   { expectedAnnouncementId, announcementFields }: MembershipChangeOptions,
-): Promise<{ known: MembershipRelayView; plan: MembershipPlan }> {
+): Promise<{ known: MembershipRelayView; plan: MembershipPlan; latest: NostrEvent | undefined }> {
   const { pubkey } = account;
   const shown = eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, repo.identifier)?.id;
+  const shownState = newestEventOf(findRepositoryStates(repo.identifier, repo.confirmedMaintainers));
   const request = {
     kind: REPO_ANNOUNCEMENT_KIND,
     actorPubkey: pubkey,
@@ -156,8 +159,8 @@ async function planChange(
   });
 
   const maintainers = new Set(known.view.confirmedMaintainers);
-  const current = newestEventOf(known.states.filter((state) => maintainers.has(state.pubkey)));
-  if (current?.id !== repoState?.event.id)
+  const latest = newestEventOf(known.states.filter((state) => maintainers.has(state.pubkey)));
+  if (latest?.id !== shownState?.id)
     refuseMembershipMutation(
       "concurrent_change",
       "Somebody has just pushed or merged here, so nothing was changed. Try again once the page shows it.",
@@ -175,7 +178,7 @@ async function planChange(
     graspServers: known.view.graspServerAddresses.flatMap((address) => graspServiceEndpoint(address) ?? []),
     now: await timeAfterLastWordOf(leaving, relayUrls),
   });
-  return { known, plan };
+  return { known, plan, latest };
 }
 
 interface DeliveryRelays {

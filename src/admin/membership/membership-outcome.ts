@@ -2,8 +2,8 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { listedRoleKeys } from "@/events/authority/announcement-roles";
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { ROLE_TAG_NAMES, roleKey } from "@/events/authority/role-record";
-import { leadsItself, otherLeads, standingRoles } from "@/events/authority/succession";
+import { roleKey } from "@/events/authority/role-record";
+import { otherLeads } from "@/events/authority/succession";
 import { sameStringSet, without } from "@/lib/sets";
 import type { MembershipIntent } from "./membership-intent";
 import { rosterChangeOf } from "./roster-role-tags";
@@ -48,29 +48,16 @@ export function assertIntentRoleEffect(
     );
 }
 
-/** Whom a colleague of theirs brings in who isn't here yet can't join alone. */
-export function joinsToo(others: readonly string[], lead: string): string {
-  return `${others.join(", ")} would join at the same time: ask them to accept their own invitation first, or ${lead} to remove them.`;
-}
-
-/** Whoever invites the first other person becomes the declared lead by it. */
-function becomesFirstLead(
-  view: RepositoryView,
-  resolved: RepositoryView,
-  intent: MembershipIntent,
-  actor: string,
-): boolean {
-  const own = view.confirmedAnnouncements.find(({ pubkey }) => pubkey === actor);
-  return (
-    (rosterChangeOf(intent)?.addPubkeys.length ?? 0) > 0 &&
-    view.leadResolution.source === "none" &&
-    sameStringSet(view.confirmedMaintainers, [actor]) &&
-    view.maintainerEdges.length === 0 &&
-    view.invitedMaintainers.length === 0 &&
-    !own?.tags.some(([name = ""]) => ROLE_TAG_NAMES.has(name)) &&
-    resolved.leadResolution.leadMaintainer === actor &&
-    resolved.leadResolution.source === "explicit"
+/** Whom colleagues list who isn't here yet can't join alone: each of these would have to take them off. */
+function joinsToo(
+  others: readonly string[],
+  { confirmedMaintainers }: RepositoryView,
+  { maintainerEdges }: RepositoryView,
+): string {
+  const listing = confirmedMaintainers.filter((pubkey) =>
+    maintainerEdges.some(({ from, to }) => from === pubkey && others.includes(to)),
   );
+  return `${others.join(", ")} would join at the same time: ask them to accept their own invitation first, or ${listing.join(" and ")} to remove them.`;
 }
 
 /**
@@ -91,19 +78,10 @@ export function assertMembershipOutcome(
 
   const { leadMaintainer: lead } = resolved.leadResolution;
   const { leadMaintainer: formerLead } = view.leadResolution;
-  // Where others' lists are from before there were roles, the majority may change with one who leaves, but not the lead's word.
-  const isDeclared = standingRoles(view).some(
-    (each) => each.event.pubkey === formerLead && leadsItself(each),
-  );
-  const mayChangeLead =
-    intent.type === "accept"
-      ? formerLead === undefined
-      : (intent.type === "leave" && isDeclared) || becomesFirstLead(view, resolved, intent, actor);
-  if (lead !== formerLead && !mayChangeLead)
+  // Whoever is alone leads by inviting somebody.
+  if (formerLead !== undefined && lead !== formerLead)
     refuse(
-      intent.type === "leave"
-        ? `Nobody could tell any more who leads this repository: no role records say it. Ask ${formerLead} to choose “You lead” in advanced repair, then leave.`
-        : "This change would give the repository another lead, or none, so nothing was changed. Who leads it is told by the records with the role M, in advanced repair.",
+      `Nobody could tell any more who leads this repository: no role records say it. Ask ${formerLead} to choose “You lead” in advanced repair, then ${intent.type === "leave" ? "leave" : "try again"}.`,
     );
 
   // Whom they merely name costs nobody anything, nor who was asked already and answers through them.
@@ -113,7 +91,7 @@ export function assertMembershipOutcome(
   const invited = view.invitedMaintainers.filter((pubkey) => resolved.confirmedMembers.includes(pubkey));
   if (broughtIn.length > 0 && intent.type === "accept" && lead !== undefined)
     refuse(
-      `${broughtIn.join(", ")} would belong to the repository as well, so nothing was changed. ${joinsToo(without(invited, joining), lead)}`,
+      `${broughtIn.join(", ")} would belong to the repository as well, so nothing was changed. ${joinsToo(without(invited, joining), view, resolved)}`,
     );
   if (broughtIn.length > 0)
     refuse(
@@ -133,11 +111,13 @@ export function assertMembershipOutcome(
 
   if (roster && roster.removePubkeys.length > 0) return;
   const lost = without(view.confirmedMembers, [...resolved.confirmedMembers, actor]);
+  const isAsked = lost.every((pubkey) => view.invitedMaintainers.includes(pubkey));
+  const names = lost.join(", ");
   if (lost.length > 0)
     refuse(
-      intent.type === "leave"
-        ? `${lost.join(", ")} would lose their role with you: they belong to the repository only through you. First the lead has to list them, and they have to name the lead in advanced repair.`
-        : `${lost.join(", ")} would lose their role by this change, so nothing was changed.`,
+      intent.type !== "leave"
+        ? `${names} would lose their role by this change, so nothing was changed.`
+        : `${names} would lose their role with you: they belong to the repository only through you. ${isAsked ? `Ask them to accept the invitation of ${lead} first.` : "First the lead has to list them, and they have to name the lead in advanced repair."}`,
     );
 }
 
@@ -150,10 +130,9 @@ export function refuseOtherLeads(
   const joining = without(after.confirmedMaintainers, [...before.confirmedMaintainers, ...expected]);
   const leads = otherLeads(after, undefined).filter((pubkey) => joining.includes(pubkey));
   if (leads.length === 0) return;
-  const { leadMaintainer: lead = after.selectedMaintainer } = after.leadResolution;
   refuseMembershipMutation(
     "membership_side_effect",
-    `${leads.join(", ")} would bring in a repository of their own, so nothing was changed. ${joinsToo(leads, lead)}`,
+    `${leads.join(", ")} would bring in a repository of their own, so nothing was changed. ${joinsToo(leads, before, after)}`,
   );
 }
 

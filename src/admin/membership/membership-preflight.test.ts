@@ -20,6 +20,7 @@ import { sampleEvent } from "@/events/sample-event";
 import type { MembershipIntent } from "./membership-intent";
 import { matchesMembershipExpectation } from "./membership-outcome";
 import { type MembershipPlan, preflightMembershipIntent } from "./membership-preflight";
+import { copyToChange } from "./own-list";
 
 const nameOf = (text: string) => (/^([a-f])\1{63}$/.test(text) ? text.charAt(0).toUpperCase() : text);
 const roleTagsOf = ({ tags }: { tags: readonly string[][] }) =>
@@ -55,6 +56,29 @@ class Announcements {
     return roleTagsOf(replacement);
   }
 }
+
+test("a change is judged where it is made: in the person's own copy, or that of the lead whom they join", () => {
+  const repository = new Announcements([
+    announcement(A, "maintainers A B C"),
+    announcement(B, "M B | m A | m C | m E 2000"),
+    announcement(C, "M C | m A | m B | m D 3000"),
+    announcement(E, "M B 2500 | m E 2500"),
+  ]);
+  const accept = { type: "accept" } as const;
+  const copy = copyToChange(repositoryOf(A, ...repository.events), D, accept);
+  expect(repository.change(D, accept, 5000, copy.selectedMaintainer)).toContain("M C 5000 | m D 5000");
+});
+
+test("whose list is from before there were roles names the lead when they take somebody off it", () => {
+  const repository = new Announcements([
+    announcement(A, "maintainers A B C"),
+    announcement(B, "M B | m A 0 4000 | m C | m E 2000"),
+    announcement(C, "maintainers C A"),
+    announcement(E, "M B 2500 | m E 2500"),
+  ]);
+  repository.change(C, { type: "remove", targetPubkey: A }, 5000, C);
+  expect(repositoryOf(C, ...repository.events).confirmedMaintainers).toEqual([B, C, E]);
+});
 
 const maintainersOf = (events: NostrEvent[]) =>
   resolveRepositoryView(events, A, "docs")?.confirmedMaintainers.map(nameOf).join("");
@@ -591,6 +615,14 @@ describe("a refusal names what helps", () => {
       new RegExp(`${C} maintains a repository of this name with ${B}`),
     ],
     [
+      "whoever leads apart, and belongs to another team through a colleague, would bring their branches there",
+      [announcement(A, "M A | m C"), announcement(B, "M B | m C | m A 2000"), announcement(C, "M B | m C")],
+      [state(A, 200), state(B, 300)],
+      A,
+      { type: "add", targetPubkey: B },
+      new RegExp(`Choose ${B} as the lead in advanced repair`),
+    ],
+    [
       "whoever has moderators in a repository of their own reads how to bring them along",
       [announcement(A, "M A | m B"), announcement(B, "M B | o D"), announcement(D, "M B | o D")],
       [],
@@ -613,14 +645,15 @@ describe("a refusal names what helps", () => {
     [
       "nobody brings along who leads a repository of their own",
       [
-        announcement(A, "M A | m B 100 200 | m C"),
+        announcement(A, "M A | m B 100 200 | m C | m D"),
         announcement(B, "M A | m B 100 200 300"),
         announcement(C, "M C | m B"),
+        announcement(D, "M A | m D | m C"),
       ],
       [],
       A,
       { type: "add", targetPubkey: B },
-      new RegExp(`${C} would join at the same time: ask them to accept`),
+      new RegExp(`${C} would join at the same time: ask them to accept .* or ${A} and ${D} to remove them`),
     ],
   ])("%s", (_name, announcements, states, actor, intent, text) => {
     const situation = { view: repositoryOf(A, ...announcements), announcements, states, deletions: [] };

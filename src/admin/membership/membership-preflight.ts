@@ -1,13 +1,18 @@
 import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
-import { listedRoleKeys } from "@/events/authority/announcement-roles";
+import { analyzeAnnouncementRoles, listedRoleKeys } from "@/events/authority/announcement-roles";
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import { relevantWarnings } from "@/events/authority/relevant-warnings";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
-import { earliestUniqueCommitOf, withCurrentTexts } from "@/events/repository/announcement-builder";
+import { otherLeads } from "@/events/authority/succession";
+import {
+  buildAnnouncementWithRoles,
+  earliestUniqueCommitOf,
+  withCurrentTexts,
+} from "@/events/repository/announcement-builder";
 import { type BranchesToSign, branchesAfterChange } from "@/events/repository/standing-branches";
 import { listedTagValues } from "@/events/tag-values";
-import { isDatedAhead, latestEventByPubkey } from "@/lib/newest-first";
+import { isDatedAhead, latestEventByPubkey, newestEventOf } from "@/lib/newest-first";
 import { sortedUnique, unique, without } from "@/lib/sets";
 import { refuseUnclearEnd } from "./acceptance-announcement";
 import {
@@ -22,7 +27,8 @@ import {
   type PlannedChange,
   type Preflight,
 } from "./membership-replacement";
-import { invitersOf, invitingLeads } from "./own-list";
+import { invitingLead } from "./own-list";
+import { recordsUnderLead } from "./records-under-lead";
 import { rosterChangeOf } from "./roster-role-tags";
 import { hasPriorRoleIntervals, invalidSelfDefersOf, onlyMaintainerSelfDefer } from "./self-defer-repair";
 
@@ -45,15 +51,16 @@ export function preflightMembershipIntent(
   const { actor, intent } = change;
   const roster = rosterChangeOf(intent);
   const current = latestEventByPubkey(announcements);
-  const own = current.get(actor);
+  const lead =
+    (intent.type === "accept" ? invitingLead(view, actor) : undefined) ?? view.leadResolution.leadMaintainer;
+  const announced = current.get(actor);
+  const own = announced && withCurrentTexts(announced, view);
   const preflight: Preflight = {
     ...situation,
     ...change,
     roster,
-    own: own && withCurrentTexts(own, view),
-    lead:
-      (intent.type === "accept" ? invitingLead(view, actor) : undefined) ??
-      view.leadResolution.leadMaintainer,
+    own: own && roster ? followingLead(own, lead, view, change.now) : own,
+    lead,
     isMaintainer: view.confirmedMaintainers.includes(actor),
   };
   refuseFaultyRecords(preflight);
@@ -101,13 +108,21 @@ export function preflightMembershipIntent(
   };
 }
 
-/** The lead who invites somebody. With whom an answer named instead, the new member would go. */
-function invitingLead(view: RepositoryView, invitee: string): string | undefined {
-  const leads = invitingLeads(view, invitee);
-  const { leadMaintainer } = view.leadResolution;
-  if (leadMaintainer !== undefined && invitersOf(view, invitee).includes(leadMaintainer))
-    return leadMaintainer;
-  return leads.length === 1 ? leads[0] : undefined;
+/**
+ * Whoever changes their list under another lead names that lead by it. A list from before there were roles, or one that
+ * names a former lead, may lead to the repository only through those who are to go.
+ */
+function followingLead(
+  own: NostrEvent,
+  lead: string | undefined,
+  view: RepositoryView,
+  now: number,
+): NostrEvent {
+  const named = analyzeAnnouncementRoles(own).listedRoles.filter(({ role }) => role === "M");
+  const isNamed = named.length === 1 && named[0]?.pubkey === lead;
+  if (lead === undefined || isNamed || !otherLeads(view, own.pubkey).includes(lead)) return own;
+  const { tags } = buildAnnouncementWithRoles(own, recordsUnderLead(own, lead, view, now), now);
+  return { ...own, tags };
 }
 
 /** Only shown to the code that works out who belongs to a repository; never signed, stored or sent. */
@@ -198,16 +213,26 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
 
 /**
  * Whoever lists a member of another repository that invites them has accepted that invitation by it: their branches would
- * replace the ones there, and nobody could tell any more who led.
+ * replace the ones there, and nobody could tell any more who led. So would those of somebody who leads a repository of their own,
+ * and belongs to another one through a colleague.
  */
 function refuseJoiningElsewhere(
-  { actor, roster }: Preflight,
+  { actor, roster, view, states }: Preflight,
   beforeAndAfter: (pubkey: string) => readonly (RepositoryView | undefined)[],
 ): void {
+  const latestOf = ({ confirmedMaintainers }: RepositoryView) =>
+    newestEventOf(states.filter(({ pubkey }) => confirmedMaintainers.includes(pubkey)))?.id;
   for (const target of roster?.addPubkeys ?? []) {
     const [before, after] = beforeAndAfter(target);
-    if (!before || before.confirmedMaintainers.includes(actor)) continue;
+    if (!before) continue;
     const { leadMaintainer: lead } = before.leadResolution;
+    if (before.confirmedMaintainers.includes(actor)) {
+      if (lead === undefined || latestOf(before) === latestOf(view)) continue;
+      refuseMembershipMutation(
+        "membership_side_effect",
+        `You belong to the repository that ${lead} leads as well, and your branches would replace those there. Choose ${lead} as the lead in advanced repair, or ask them to remove you first.`,
+      );
+    }
     const others = without(before.confirmedMaintainers, [target]);
     const isTeam = lead === undefined ? others.length > 0 : lead !== actor;
     if (!isTeam || !after?.confirmedMaintainers.includes(actor)) continue;

@@ -13,7 +13,7 @@ import { isDatedAhead } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 import { buildAcceptanceAnnouncement } from "./acceptance-announcement";
 import type { MembershipIntent } from "./membership-intent";
-import { invitedOrPresent, invitersOf, invitingLeads, removableBy } from "./own-list";
+import { invitedOrPresent, invitersOf, invitingLeads, mayEditRoster, removableBy } from "./own-list";
 import { recordsUnderLead } from "./records-under-lead";
 import { buildChangedRosterTags, type RosterChange } from "./roster-role-tags";
 import { invalidSelfDefersOf } from "./self-defer-repair";
@@ -81,13 +81,12 @@ function buildRosterReplacement(
   if (inBoth) refuse(`${inBoth} can’t be invited and removed at once.`);
   if ([...addPubkeys, ...removePubkeys].includes(actor)) refuse("You can’t invite or remove yourself.");
   const removable = removableBy(view, actor);
-  const isOthersToDecide =
-    lead === undefined ? removePubkeys.length > 0 : lead !== actor && addPubkeys.length > 0;
-  if (isOthersToDecide || !removePubkeys.every((pubkey) => removable.includes(pubkey)))
+  const mayInvite = addPubkeys.length === 0 || mayEditRoster(view, actor);
+  if (!mayInvite || !removePubkeys.every((pubkey) => removable.includes(pubkey)))
     refuseMembershipMutation(
       "unsupported_lead_transition",
       lead === undefined
-        ? "This repository has no lead, who alone removes maintainers. To become its lead, choose that in advanced repair."
+        ? "This repository has no lead, who alone invites and removes maintainers. To become its lead, choose that in advanced repair."
         : lead === actor
           ? "Somebody who was chosen to be removed is not on your list any more."
           : `Only the lead invites and removes maintainers: ask ${lead}.`,

@@ -7,7 +7,6 @@ import {
   toMembershipRefusal,
 } from "@/events/authority/membership-refusal";
 import { repoCoordinate } from "@/events/coordinates";
-import type { RepositoryState } from "@/events/repository/state-event";
 import { useSignerAccount } from "@/identity/accounts/use-signer-account";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
 import { useRepositoryReplaceablePreflight } from "@/repo/write-preflight/use-repository-preflight";
@@ -15,16 +14,10 @@ import type { MembershipChangeOptions, MembershipIntent, MembershipMutation } fr
 import { pendingChangeOf, pendingChanges } from "./pending-changes";
 import { useMaintainerRelays } from "./use-maintainer-relays";
 
-interface MembershipMutationInput {
-  readonly resolved: ResolvedRepository | undefined;
-  readonly repoState: RepositoryState | null | undefined;
-}
-
 /** How the screens change who belongs to a repository. Undefined until the repository is known. */
-export function useRepositoryMembershipMutation({
-  resolved,
-  repoState,
-}: MembershipMutationInput): MembershipMutation | undefined {
+export function useRepositoryMembershipMutation(
+  resolved: ResolvedRepository | undefined,
+): MembershipMutation | undefined {
   const account = useSignerAccount();
   const { execute } = useRepositoryReplaceablePreflight(resolved);
   const relayUrls = useMaintainerRelays(resolved);
@@ -42,7 +35,7 @@ export function useRepositoryMembershipMutation({
     setFailure(undefined);
     try {
       const { changeMembership } = await import("./change-membership"); // few visitors ever need it
-      const page = { repo: resolved.repo, repoState, relayUrls, account, execute };
+      const page = { repo: resolved.repo, relayUrls, account, execute };
       return await changeMembership(page, intent, options);
     } catch (error) {
       const refusal = toMembershipRefusal(error);

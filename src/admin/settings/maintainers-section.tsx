@@ -3,7 +3,7 @@ import { npubEncode } from "nostr-tools/nip19";
 import { type ReactNode, useId, useMemo, useState } from "react";
 import { AdvancedRepairLink } from "@/admin/membership/advanced-repair-link";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
-import { invitedOrPresent, removableBy } from "@/admin/membership/own-list";
+import { invitedOrPresent, mayEditRoster, removableBy } from "@/admin/membership/own-list";
 import { RefusalText } from "@/admin/membership/refusal-text";
 import { previewRosterChange } from "@/admin/membership/roster-preview";
 import { listedByMap } from "@/events/authority/maintainer-graph";
@@ -23,7 +23,7 @@ import { BranchChoice } from "./branch-choice";
 import { LeadMaintainerRow, LeadPill } from "./lead-maintainer-help";
 import { LeaveRepository } from "./leave-repository";
 import { RosterSideEffects } from "./roster-side-effects";
-import { mayEditRoster, type StagedRoster } from "./staged-roster";
+import type { StagedRoster } from "./staged-roster";
 import { UserSearchInput } from "./user-search-input";
 
 interface MaintainersSectionProps {

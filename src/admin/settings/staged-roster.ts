@@ -1,6 +1,5 @@
 import { invitedOrPresent } from "@/admin/membership/own-list";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { ROLE_TAG_NAMES } from "@/events/authority/role-record";
 import { without } from "@/lib/sets";
 
 /** Who is to be asked and who is to go, until the page is saved. */
@@ -9,20 +8,6 @@ export interface StagedRoster {
   readonly removed: readonly string[];
   /** What the last to sign the branches did to them goes with that person. */
   readonly restoresBranches?: boolean;
-}
-
-/** The lead, or whoever is alone and has named nobody yet. */
-export function mayEditRoster(repo: RepositoryView): boolean {
-  const { selectedMaintainer, confirmedMaintainers, confirmedAnnouncements, leadResolution } = repo;
-  if (leadResolution.leadMaintainer === selectedMaintainer) return true;
-  const own = confirmedAnnouncements.find(({ pubkey }) => pubkey === selectedMaintainer);
-  return (
-    leadResolution.source === "none" &&
-    confirmedMaintainers.length === 1 &&
-    confirmedMaintainers[0] === selectedMaintainer &&
-    !repo.maintainerEdges.some(({ from }) => from === selectedMaintainer) &&
-    !own?.tags.some(([name = ""]) => ROLE_TAG_NAMES.has(name))
-  );
 }
 
 /** Without what an earlier save, whose end nobody saw, or another device has done since. */

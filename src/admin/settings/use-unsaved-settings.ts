@@ -1,5 +1,6 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { useMemo, useState } from "react";
+import { mayEditRoster } from "@/admin/membership/own-list";
 import { useRepositoryMembershipMutation } from "@/admin/membership/use-membership-mutation";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { upstreamMatchesRepo } from "@/events/repository/upstreams";
@@ -7,7 +8,7 @@ import { branchName } from "@/lib/ref-name";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
 import { useRepoState } from "@/repo/repo-context";
 import { announcementFields, changedFields, isInfrastructureComplete, settingsFormOf } from "./settings-form";
-import { mayEditRoster, type StagedRoster, stillToDo } from "./staged-roster";
+import { type StagedRoster, stillToDo } from "./staged-roster";
 import type { SettingsEditing } from "./use-settings-editing";
 
 const NOBODY: StagedRoster = { invited: [], removed: [] };
@@ -25,7 +26,7 @@ export function useUnsavedSettings(
   { form, upstream, conflicts }: SettingsEditing,
 ) {
   const { repoState, stateReading } = useRepoState();
-  const membership = useRepositoryMembershipMutation({ resolved, repoState });
+  const membership = useRepositoryMembershipMutation(resolved);
 
   const saved = settingsFormOf(announcement);
   const isOwnUpstream = upstreamMatchesRepo(form.upstream, announcement.pubkey, repo.identifier, [

@@ -58,8 +58,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
   const hasCi = useCiAvailability(isPrivate ? undefined : repo, resolved?.repoRelayGroup);
   const visitor = useActivePubkey();
   const isStateSettled = page.states.stateReading !== "loading";
-  const { repoState } = page.states;
-  const membership = useRepositoryMembershipMutation({ resolved, repoState });
+  const membership = useRepositoryMembershipMutation(resolved);
   if (page.leadPath) return <Navigate replace to={page.leadPath} state={location.state} />;
   // Who was just signed out, or switched accounts, is done here.
   if (resolution.privateProbe.status === "closed") return <Navigate replace to="/" />;
