@@ -76,8 +76,11 @@ export class ItemActivityFeed {
   #items$ = new Subject<string>();
   /** On which relays to look for an item, once the device's copies are in; after that an item has none here. */
   #waiting = new Map<string, Set<string> | undefined>();
-  /** What the device holds about each item. Relays that have deleted it send only the deletion, and that names no item. */
-  #held = new Map<string, NostrEvent[]>();
+  /**
+   * What is known about each item. A relay that has deleted some of it sends only the deletion, which names no item: so each
+   * is asked about all that the device or another relay holds.
+   */
+  #held = new Map<string, Set<NostrEvent>>();
 
   /** Has to be followed before anything is loaded. */
   readonly events$: Observable<NostrEvent>;
@@ -87,7 +90,7 @@ export class ItemActivityFeed {
       gather(ITEMS_GATHERED_MS, READ_AT_ONCE),
       concatMap((ids) =>
         concat(
-          readDevice([...essentialsOf(ids), ...commentsOf(ids)]).pipe(tap(this.#noteHeld)),
+          readDevice([...essentialsOf(ids), ...commentsOf(ids)]),
           defer(() => {
             for (const id of ids) this.#askRelays(id);
             markItemsRead(ids.filter(wasOnDevice));
@@ -97,7 +100,11 @@ export class ItemActivityFeed {
         ),
       ),
     );
-    this.events$ = merge(this.#added$.pipe(mergeAll()), fromDevice).pipe(finalize(onEnd), share());
+    this.events$ = merge(this.#added$.pipe(mergeAll()), fromDevice).pipe(
+      tap(this.#noteHeld),
+      finalize(onEnd),
+      share(),
+    );
   }
 
   /** Loads what belongs to the item, once on each relay; their addresses are in normal form. */
@@ -114,9 +121,10 @@ export class ItemActivityFeed {
 
   #noteHeld = (event: NostrEvent): void => {
     for (const id of itemsOf(event)) {
-      const held = this.#held.get(id);
-      if (held) held.push(event);
-      else this.#held.set(id, [event]);
+      const held = this.#held.get(id) ?? new Set();
+      if (held.has(event)) continue;
+      this.#held.set(id, held.add(event));
+      for (const activity of this.#relays.values()) activity.lookForDeletion(event, id);
     }
   };
 
@@ -157,12 +165,12 @@ class RelayActivity {
       gather(ITEMS_GATHERED_MS, BATCH_SIZE),
       mergeMap((ids) => {
         const progress = new RelayProgress([url]);
-        const found = essentials.read(ids, progress).pipe(intoStore, tap(this.#lookForDeletion));
+        const found = essentials.read(ids, progress).pipe(intoStore);
         const reading = watchReading(progress).pipe(
           tap((reading) => reading === "read" && markItemsRead(ids)),
           ignoreElements(),
         );
-        return merge(reading, found, comments.read(ids).pipe(intoStore, tap(this.#lookForDeletion)));
+        return merge(reading, found, comments.read(ids).pipe(intoStore));
       }),
     );
     const deletionsFound = this.#found$.pipe(
@@ -172,18 +180,19 @@ class RelayActivity {
     this.events$ = merge(deletionsFound, ofItems);
   }
 
-  load(itemId: string, held: readonly NostrEvent[]): void {
+  load(itemId: string, held: Iterable<NostrEvent>): void {
     if (this.#asked.has(itemId)) return;
     this.#asked.add(itemId);
     this.#items$.next(itemId);
-    for (const event of held) this.#lookForDeletion(event);
+    for (const event of held) this.lookForDeletion(event, itemId);
   }
 
-  #lookForDeletion = (event: NostrEvent): void => {
-    if (event.kind === DELETION_KIND || this.#asked.has(event.id)) return;
+  /** Of what belongs to an item that this relay is asked for. */
+  lookForDeletion(event: NostrEvent, itemId: string): void {
+    if (event.kind === DELETION_KIND || this.#asked.has(event.id) || !this.#asked.has(itemId)) return;
     this.#asked.add(event.id);
     this.#found$.next(event.id);
-  };
+  }
 }
 
 /** Takes the device's copies into the store by and by: thousands at once would freeze the page. */

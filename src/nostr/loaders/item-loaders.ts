@@ -54,9 +54,23 @@ export function ciResultsByCommitLoader(services?: readonly string[]): TagValueL
 
 const runningEssentials = new Map<string, Activity>();
 
-/** Statuses, labels, deletions, cover notes and old-style replies of an item, and the deletions of those. */
+/**
+ * Statuses, labels, deletions, cover notes and old-style replies of an item, and the deletions of those. A relay that has
+ * deleted one of them no longer has it, only the deletion: so each is asked about what any of them sends.
+ */
 export function loadItemEssentials(rootId: string, relays: readonly string[]): Activity {
-  return merge(...uniqueWebSocketRelayUrls(relays).map((relay) => essentialsOn(relay, rootId)));
+  const urls = uniqueWebSocketRelayUrls(relays);
+  return defer(() => {
+    const seen = new Set<string>();
+    return merge(...urls.map((relay) => essentialsOn(relay, rootId))).pipe(
+      mergeMap((event) => {
+        // A deletion can't itself be taken back.
+        if (event.kind === DELETION_KIND || seen.has(event.id)) return of(event);
+        seen.add(event.id);
+        return merge(of(event), deletionsByEventLoader({ value: event.id, relays: urls }));
+      }),
+    );
+  });
 }
 
 /** All who look at an item share what runs on each relay. */
@@ -64,17 +78,7 @@ function essentialsOn(relay: string, rootId: string): Activity {
   const key = JSON.stringify([rootId, relay]);
   const running = runningEssentials.get(key);
   if (running) return running;
-  const essentials = defer(() => {
-    const seen = new Set<string>();
-    return itemEssentialsLoader({ value: rootId, relays: [relay] }).pipe(
-      mergeMap((event) => {
-        // A deletion can't itself be taken back.
-        if (event.kind === DELETION_KIND || seen.has(event.id)) return of(event);
-        seen.add(event.id);
-        return merge(of(event), deletionsByEventLoader({ value: event.id, relays: [relay] }));
-      }),
-    );
-  }).pipe(
+  const essentials = itemEssentialsLoader({ value: rootId, relays: [relay] }).pipe(
     finalize(() => runningEssentials.delete(key)),
     share({ connector: () => new ReplaySubject(1) }),
   );
