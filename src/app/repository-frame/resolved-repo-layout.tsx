@@ -91,7 +91,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
             membership={membership}
           />
         )}
-        {repo && !isPrivate && <JoinRequestsBanner repo={repo} pageSuffix={pageSuffix} />}
+        {repo && !isPrivate && <JoinRequestsBanner repo={repo} pageSuffix={pageSuffix} visitor={visitor} />}
         {repo && !isPrivate && visitor !== undefined && (
           <MaintainerInvitationBanner
             repo={repo}

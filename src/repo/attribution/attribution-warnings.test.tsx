@@ -56,11 +56,14 @@ it("names the repository that an item was sent to, and only counts several copie
   expect(notice([D])).toBe("This patch belongs to D/docs");
 });
 
-it("tells of join requests once somebody asked has a copy of their own", () => {
-  expect(text(<JoinRequestsBanner repo={repo} pageSuffix="" />)).toBe(
+it("tells others of join requests once somebody asked has a copy of their own", () => {
+  const banner = (view: typeof repo, visitor?: string) =>
+    text(<JoinRequestsBanner repo={view} pageSuffix="" visitor={visitor} />);
+  expect(banner(repo)).toBe(
     "A sent B a request to join this repository with B/docs.The request is awaiting a response. The latest state across both repositories is shown.",
   );
-  expect(text(<JoinRequestsBanner repo={viewOf([inviting])} pageSuffix="" />)).toBe("");
+  expect(banner(repo, B)).toBe("");
+  expect(banner(viewOf([inviting]))).toBe("");
 });
 
 it("explains a list row while it is pointed at, and for longer after a click", () => {

@@ -6,11 +6,24 @@ import { UserLinkList } from "@/identity/people/people-list";
 import { unique } from "@/lib/sets";
 import { MaintainerGroupLinks } from "./maintainer-group-links";
 
-/** Tells that people with a copy of their own were asked to maintain the repository together. */
-export function JoinRequestsBanner({ repo, pageSuffix }: { repo: RepositoryView; pageSuffix: string }) {
+interface JoinRequestsBannerProps {
+  repo: RepositoryView;
+  pageSuffix: string;
+  visitor: string | undefined;
+}
+
+/**
+ * Tells that people with a copy of their own were asked to maintain the repository together. Whoever is asked reads it
+ * in their own invitation, with the button to accept.
+ */
+export function JoinRequestsBanner({ repo, pageSuffix, visitor = "" }: JoinRequestsBannerProps) {
   const groups = useMemo(
-    () => groupMaintainerInvitations(repo).filter(({ hasAnnouncement }) => hasAnnouncement),
-    [repo],
+    () =>
+      groupMaintainerInvitations(repo).filter(
+        ({ hasAnnouncement, recipientMaintainers }) =>
+          hasAnnouncement && !recipientMaintainers.includes(visitor),
+      ),
+    [repo, visitor],
   );
   if (groups.length === 0) return null;
   const requesting = unique(groups.flatMap(({ requestingMaintainers }) => requestingMaintainers));
