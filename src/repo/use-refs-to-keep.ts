@@ -1,9 +1,5 @@
 import { useMemo } from "react";
-import {
-  findRefsToKeep,
-  maySomebodyGoneHaveSignedSince,
-  servedCopies,
-} from "@/events/repository/standing-branches";
+import { findRefsToKeep, mayLackBranches, servedCopies } from "@/events/repository/standing-branches";
 import type { PlacedRef } from "@/events/repository/state-event";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { findEarlierStates } from "@/git/push/read-refs-to-keep";
@@ -17,7 +13,7 @@ export function useRefsToKeep(): readonly PlacedRef[] {
   const { repoState } = useRepoState();
   const servers = usePoolStatePart(git, ({ urls }) => urls);
   return useMemo(() => {
-    if (!repoState || !maySomebodyGoneHaveSignedSince(repo, repoState.event)) return NONE;
+    if (!repoState || !mayLackBranches(repo, repoState.event)) return NONE;
     const copies = servedCopies(repo, (cloneUrl) => servers.get(cloneUrl)?.infoRefs?.refs);
     return findRefsToKeep(repoState.event, copies, findEarlierStates(repo)).filter(({ instead }) => !instead);
   }, [repo, repoState, servers]);

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { A, announcement, B, C, deletion, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import { isRefName } from "@/lib/ref-name";
-import { findRefsOnlyAt, findRefsToKeep, maySomebodyGoneHaveSignedSince } from "./standing-branches";
+import { findRefsOnlyAt, findRefsToKeep, mayLackBranches } from "./standing-branches";
 import { getStateRefs, RepositoryStateFactory } from "./state-event";
 
 type Refs = Record<string, string>;
@@ -23,9 +23,11 @@ test.each([
   ["a colleague was gone for a while", announcement(B, "M A 10 | m B 10 60000 70000"), true],
   ["a colleague deleted their copy", deletion(B, 60_000, ["a", `30617:${B}:docs`]), true],
   ["a stranger deleted theirs", deletion(C, 60_000, ["a", `30617:${C}:docs`]), false],
-])("somebody gone may have signed branches since: %s", (_, event, expected) => {
+  ["a colleague has come since", announcement(B, "M A 50010 | m B 10"), false],
+  ["who signed last had come just then", announcement(B, "M A 50010 | m B 10"), true, B],
+])("the latest state may lack what others pushed: %s", (_, event, expected, pubkey = A) => {
   const repo = repositoryOf(A, announcement(A, "M A 10 | m B 10"), event);
-  expect(maySomebodyGoneHaveSignedSince(repo, latest)).toBe(expected);
+  expect(mayLackBranches(repo, { ...latest, pubkey })).toBe(expected);
 });
 
 const later = signed(60_000, { "refs/tags/v1": "7" });

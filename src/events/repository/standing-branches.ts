@@ -131,33 +131,30 @@ export function findRefsOnlyAt(
 
 type SignersOf = Pick<
   RepositoryView,
-  "confirmedMaintainers" | "deletedAnnouncementTimestamps" | "discoveredAnnouncements" | "roleHistory"
+  "confirmedMaintainers" | "deletedAnnouncementTimestamps" | "roleHistory"
 >;
 
-/** Whether somebody may have signed branches since who was gone after that: a deleted copy takes along what they signed. */
-export function maySomebodyGoneHaveSignedSince(repo: SignersOf, latest: NostrEvent | undefined): boolean {
+/**
+ * Whether others may have pushed what the latest state doesn't name: a deleted copy takes along what its owner signed, and who
+ * has just come knew nothing of what was pushed at the same moment.
+ */
+export function mayLackBranches(repo: SignersOf, latest: NostrEvent | undefined): boolean {
   if (!latest || isDatedAhead(latest)) return true; // nobody knows when it was signed
   const since = latest.created_at - MOST_CLOCK_LEAD_SECONDS;
   if ([...repo.deletedAnnouncementTimestamps.values()].some((time) => time >= since)) return true;
-  const answered = new Set(repo.discoveredAnnouncements.map(({ pubkey }) => pubkey));
   const records = repo.roleHistory.authorHistories
     .flatMap((author) => author.records)
     .filter(({ role }) => isMaintainerRole(role));
-  return [...groupBy(records, ({ subject }) => subject)].some(([subject, about]) => {
-    // Who is here again has a later time in the same record.
-    if (repo.confirmedMaintainers.includes(subject))
-      return about.some(({ boundaries }) =>
-        boundaries.slice(0, -1).some((time, place) => place % 2 === 1 && Number(time) >= since),
-      );
-    // Whoever begins to lead ends one record, and goes on in another.
-    const ended = [...groupBy(about, ({ author }) => author).values()].filter(
-      (byOne) => !byOne.some(({ isOpenEnded }) => isOpenEnded),
+  const isHere = (pubkey: string) => repo.confirmedMaintainers.includes(pubkey);
+  return records.some(({ author, subject, role, boundaries, isOpenEnded }) => {
+    const isOwnRole = author === latest.pubkey && (role === "M" || subject === author);
+    // The first time is that of an invitation. After it they were gone, if only for a while.
+    if (boundaries.slice(isOwnRole ? 0 : 1).some((time) => time === "defer" || time >= since)) return true;
+    // Who is listed, and maintains another copy, goes on alone; since when, nobody says.
+    const isApart = isOpenEnded && isHere(author) && !isHere(subject);
+    return (
+      isApart && records.some((own) => own.author === subject && own.subject === subject && own.isOpenEnded)
     );
-    const ends = ended.flat().map(({ boundaries }) => boundaries.at(-1));
-    // Who has a copy, and whose role nobody ended, goes on alone; since when, nobody says.
-    return ends.length === 0
-      ? answered.has(subject)
-      : ends.some((end) => end === "defer" || Number(end) >= since);
   });
 }
 

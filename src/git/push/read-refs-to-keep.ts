@@ -1,11 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { isMaintainerAt, provenSpans } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import {
-  findRefsToKeep,
-  maySomebodyGoneHaveSignedSince,
-  servedCopies,
-} from "@/events/repository/standing-branches";
+import { findRefsToKeep, mayLackBranches, servedCopies } from "@/events/repository/standing-branches";
 import type { PlacedRef } from "@/events/repository/state-event";
 import { isDatedAhead } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
@@ -36,7 +32,7 @@ export async function readRefsToKeep(
   returning?: NostrEvent,
 ): Promise<readonly PlacedRef[]> {
   const { graspCloneUrls } = repo;
-  if (graspCloneUrls.length === 0 || !maySomebodyGoneHaveSignedSince(repo, latest)) return [];
+  if (graspCloneUrls.length === 0 || !mayLackBranches(repo, latest)) return [];
   if (typeof servers !== "function") return askForRefsToKeep(repo, latest, servers, returning);
   const pool = await servers(graspCloneUrls, AbortSignal.timeout(OPENING_MS));
   return pool ? askForRefsToKeep(repo, latest, pool, returning).finally(() => pool.dispose()) : [];
