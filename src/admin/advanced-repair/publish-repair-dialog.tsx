@@ -113,7 +113,8 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
     return (
       <p className="text-danger">
         These branches and tags are only on git servers that the repository would no longer name:{" "}
-        <Names>{leftBehind}</Names>. Push them to the other servers first.
+        <Names>{leftBehind}</Names>. Push them to a server of those who stay first. If they have none, ask
+        them to add one in the settings.
       </p>
     );
   if (!takeOver && !fallBack && dropped.length === 0 && !isUnread)

@@ -14,7 +14,6 @@ import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { getRepoCloneUrls } from "@/events/repository/announcement";
 import { MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
-import type { StandingBranches } from "@/events/repository/standing-branches";
 import { getStateRefs, RepositoryState, RepositoryStateFactory } from "@/events/repository/state-event";
 import { listedTagValues } from "@/events/tag-values";
 import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
@@ -99,8 +98,14 @@ export async function saveRepositorySettings(
   const currentState = () =>
     currentReplaceableEvent(REPO_STATE_KIND, pubkey, repo.identifier, repo.confirmedMaintainers);
   const remaining = fields && cloneUrlsWith(fields, repo, pubkey);
-  const standing = remaining && (await findMovedBranches(repo, remaining, currentState(), openServers));
-  const refsToKeep = standing?.elsewhere ?? (state ? await readRefsToKeep(repo, state, openServers) : []);
+  const isServerNew = remaining !== undefined && without(remaining, repo.cloneUrls).length > 0;
+  const refsToKeep =
+    state || isServerNew
+      ? await readRefsToKeep(repo, currentState(), openServers).catch((error: unknown) => {
+          if (state) throw error;
+          return []; // while no server answers, new ones are the way on
+        })
+      : [];
   if (remaining && without(repo.cloneUrls, remaining).length > 0) {
     const latest = currentState();
     await probeStateCommitsAvailable(latest && new RepositoryState(latest), remaining, openServers, true);
@@ -112,8 +117,12 @@ export async function saveRepositorySettings(
     const change = membership.mutate({ type: "update-roster", ...roster }, options);
     await namingWhatFailed("The settings were", change);
   } else if (fields) {
-    if (standing) {
-      const signing = actionRunner.run(takeOverBranches, repo, standing);
+    // A git server that is new here begins with what was signed last. Where somebody gone has pushed since, that has to be
+    // signed first: the next push might go on from the older branches.
+    if (isServerNew && refsToKeep.length > 0) {
+      const latest = currentState();
+      const branches = { state: latest, elsewhere: refsToKeep, rival: latest };
+      const signing = actionRunner.run(takeOverBranches, repo, branches);
       await namingWhatFailed("The settings were", signing);
     }
     const change = actionRunner.run(replaceAction, repo, announcement, REPO_ANNOUNCEMENT_KIND, async () => {
@@ -138,22 +147,6 @@ export async function saveRepositorySettings(
     RepositoryStateFactory.switchHead(latest, branch, refsToKeep),
   );
   await namingWhatFailed("The default branch was", change);
-}
-
-/**
- * A git server that is new here begins with what was signed last. Where somebody gone has pushed since, that has to be
- * signed first: the next push might go on from the older branches. Nothing where all is signed. While no server answers,
- * new ones are the way on.
- */
-async function findMovedBranches(
-  repo: RepositoryView,
-  cloneUrls: readonly string[],
-  state: NostrEvent | undefined,
-  openServers: OpenServers,
-): Promise<StandingBranches | undefined> {
-  if (without(cloneUrls, repo.cloneUrls).length === 0) return undefined;
-  const elsewhere = await readRefsToKeep(repo, state, openServers).catch(() => []);
-  return elsewhere.length > 0 ? { state, elsewhere, rival: state } : undefined;
 }
 
 /** Colleagues' git servers go with them: whoever moves to other ones takes along what the old ones have. */
