@@ -103,7 +103,8 @@ test("whoever follows a lead that has no role records yet signs their branches, 
   const following = announcement(B, `M A 900 | m B | ${clone}`, 2000);
   expect(await readRepairedBranches(repo, own, following, openServers)).toMatchObject({
     onlyThere: ["mine"],
-    takeOver: { state: states.all[0] }, // else their old branches would count once they are invited
+    // Else their old branches would count once they are invited. They outdo nobody, whatever date the lead signed.
+    takeOver: { state: states.all[0], rival: undefined },
   });
   states.all = [sampleEvent({ kind: 30618, pubkey: A, tags: [["d", "docs"]] })]; // whose last branch was deleted
   const { onlyThere } = await readRepairedBranches(repo, own, following, openServers);

@@ -188,7 +188,10 @@ export async function readRepairedBranches(
   const branches = {
     state: latest,
     elsewhere: [...(elsewhere ?? []), ...foreign.flatMap(({ kept }) => kept)],
-    rival: newestEventOf(states.filter((state) => after.includes(state.pubkey))),
+    // Whom the lead has yet to invite outdoes nobody, least of all with a date that is still to come.
+    rival: after.includes(pubkey)
+      ? newestEventOf(states.filter((state) => after.includes(state.pubkey)))
+      : undefined,
   };
   return {
     // Whom the lead has yet to invite signs them too: what they had signed before would count as soon as they are.
