@@ -121,6 +121,19 @@ it("counts the former lead and their moderator in the copy of a later lead whom 
   ]);
 });
 
+it("goes on counting who named only somebody whom the lead had removed and a colleague kept until later", () => {
+  const { roleHistory } = repositoryOf(
+    A,
+    announcement(A, "M A | m B | m C | m D 0 200"),
+    announcement(B, "M A | m B | m D 0 300"),
+    announcement(C, "maintainers D"),
+    announcement(D, "maintainers A"),
+  );
+  expect([100, 250, 350].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual([
+    ...["ABCD", "ABC", "AB"],
+  ]);
+});
+
 it("is told at once also where somebody who was removed names thousands", () => {
   const keys = Array.from({ length: 20_000 }, (_, number) => number.toString(16).padStart(64, "1"));
   const named = keys.map((key, number) => `m ${key} ${100 + number} ${90_000 + number}`).join(" | ");

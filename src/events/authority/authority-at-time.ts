@@ -59,9 +59,10 @@ function leadFrom(start: string, rolesOf: RolesByAuthor): string | undefined {
   return undefined;
 }
 
-/** Everybody whom the start or somebody found from there lists, and who took the role up. */
+/** Everybody whom the start or somebody found from there lists, and who took the role up: of these, the candidates. */
 function maintainersFrom(
   start: string,
+  known: ReadonlySet<string>,
   candidates: ReadonlySet<string>,
   today: readonly string[],
   rolesOf: RolesByAuthor,
@@ -79,7 +80,10 @@ function maintainersFrom(
     const isHere = hasLed || today.some((member) => member !== pubkey && own.today.has(member));
     return { has: (member: string) => isHere || own.maintainers.has(member) || own.today.has(member) };
   };
-  const found = new Set(confirmMutually(start, candidates, listOf, answerOf));
+  // Whom the lead had removed, and a colleague kept, could still be answered, and brought in nobody.
+  const belonged = new Set(confirmMutually(start, known, listOf, answerOf));
+  const hasAnswered = (pubkey: string) => (belonged.has(pubkey) ? belonged : undefined);
+  const found = new Set(confirmMutually(start, candidates, listOf, hasAnswered));
   if (!maintains(start)) found.delete(start);
   return found;
 }
@@ -117,7 +121,7 @@ function authorityAt(history: RoleHistory, time: number): Authority {
     );
   const maintainerCandidates = candidatesFor(rolesOf(start).maintainers, "M", "m");
   const moderatorCandidates = candidatesFor(rolesOf(start).moderators, "o");
-  const maintainers = maintainersFrom(start, maintainerCandidates, today, rolesOf);
+  const maintainers = maintainersFrom(start, known, maintainerCandidates, today, rolesOf);
 
   const members = new Set(maintainers);
   for (const candidate of moderatorCandidates) {
