@@ -21,6 +21,7 @@ import type { MembershipIntent } from "./membership-intent";
 import { matchesMembershipExpectation } from "./membership-outcome";
 import { type MembershipPlan, preflightMembershipIntent } from "./membership-preflight";
 import { copyToChange } from "./own-list";
+import { recordsUnderLead } from "./records-under-lead";
 
 const nameOf = (text: string) => (/^([a-f])\1{63}$/.test(text) ? text.charAt(0).toUpperCase() : text);
 const roleTagsOf = ({ tags }: { tags: readonly string[][] }) =>
@@ -78,6 +79,23 @@ test("whose list is from before there were roles names the lead when they take s
   ]);
   repository.change(C, { type: "remove", targetPubkey: A }, 5000, C);
   expect(repositoryOf(C, ...repository.events).confirmedMaintainers).toEqual([B, C, E]);
+});
+
+test("a moderator of another repository joins by naming the lead first, then accepts", () => {
+  const repository = new Announcements([
+    announcement(A, "M A | m D 10 20 30"),
+    announcement(B, "M B | o D"),
+    announcement(D, "M B | o D"),
+  ]);
+  const accept = () => repository.change(D, { type: "accept" }, 5000);
+  expect(accept).toThrow(new RegExp(`moderate .* with ${B}.* choose ${A} as the lead .* then accept`));
+  repository.events = repository.events.map((own) => {
+    if (own.pubkey !== D) return own;
+    const tags = recordsUnderLead(own, A, repositoryOf(A, ...repository.events), 4000);
+    return sampleEvent({ ...own, tags: [["d", "docs"], ...tags, ["maintainers", A]] });
+  });
+  expect(accept()).toContain("m D 5000");
+  expect(maintainersOf(repository.events)).toBe("AD");
 });
 
 const maintainersOf = (events: NostrEvent[]) =>

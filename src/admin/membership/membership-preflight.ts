@@ -195,15 +195,19 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
   }
   // Who is invited reads on accepting how to join a repository of their own to this one.
   const ownCopy = resolveRepositoryView([...announcements, ...deletions], actor, view.identifier);
-  const isApart = ownCopy?.confirmedMaintainers.includes(actor) && ownCopy.componentId !== view.componentId;
+  const isApart = ownCopy?.confirmedMembers.includes(actor) && ownCopy.componentId !== view.componentId;
   // Who isn't here would be left behind.
   const others = without(ownCopy?.confirmedMembers ?? [], [actor, ...view.confirmedMembers]);
   const isLed = preflight.lead !== undefined; // else that has to be mended first
-  if (joining.includes(actor) && isApart && others.length > 0 && isLed)
+  if (joining.includes(actor) && isApart && others.length > 0 && isLed) {
+    const [verb, next] = ownCopy?.confirmedMaintainers.includes(actor)
+      ? ["maintain", ""]
+      : ["moderate", ", then accept"];
     refuseMembershipMutation(
       "unsupported_existing_announcement",
-      `You maintain a separate repository of this name with ${others.join(", ")}. To join this one, choose ${preflight.lead} as the lead in advanced repair.`,
+      `You ${verb} a separate repository of this name with ${others.join(", ")}. To join this one, choose ${preflight.lead} as the lead in advanced repair${next}.`,
     );
+  }
   if (fields && !roster)
     refuseMembershipMutation(
       "membership_side_effect",
