@@ -89,7 +89,7 @@ export function assertMembershipOutcome(
   const broughtIn = without(resolved.confirmedMembers, asked);
   // Who accepts lists nobody but the lead: others come through somebody who is invited, and lists the person.
   const invited = view.invitedMaintainers.filter((pubkey) => resolved.confirmedMembers.includes(pubkey));
-  if (broughtIn.length > 0 && intent.type === "accept" && lead !== undefined)
+  if (broughtIn.length > 0 && intent.type === "accept")
     refuse(
       `${broughtIn.join(", ")} would belong to the repository as well, so nothing was changed. ${joinsToo(without(invited, joining), view, resolved)}`,
     );

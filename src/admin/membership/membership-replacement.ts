@@ -162,7 +162,9 @@ function buildLeaving({ view, actor, own, lead, isMaintainer, now }: Preflight):
   if (lead === undefined || lead === actor)
     refuseMembershipMutation(
       "unsupported_lead_transition",
-      "The lead can’t leave. Hand over the lead first: advanced repair says how.",
+      lead === undefined
+        ? "Nobody leads this repository any more. To leave it, delete your copy."
+        : "The lead can’t leave. Hand over the lead first: advanced repair says how.",
     );
   const time = Math.max(now, offeredAt(view, actor, now));
   return replacementAnnouncementTemplate(own, recordsUnderLead(own, lead, view, time, "ends"), time);
