@@ -251,6 +251,7 @@ export const journeys: Journeys = {
     await page.goto(`/coordinator/${ciCoordinator.npub}`);
     await page.getByText("this coordinator may be online all the same").waitFor();
     assert.equal(await page.getByText("Offline").count(), 0);
+    assert.equal(await page.getByText("None found, but some relays could not be read.").count(), 3);
     await page.goto(`/provider/${ciCoordinator.npub}`);
     await page.getByText("this key may advertise its capabilities all the same").waitFor();
   },

@@ -67,7 +67,7 @@ export function CommitRangeDiff({
 
   if (failure) {
     return (
-      <div className="flex flex-col items-center gap-3 rounded-lg border border-dashed px-4 py-12 text-muted">
+      <div className="flex flex-col items-center gap-3 rounded-lg border border-dashed px-4 py-12 text-center text-muted">
         <TriangleAlert className="size-6" aria-hidden />
         <p role="alert">
           {failure.reason ?? "Could not fetch commit data. The git server may not have these commits."}

@@ -5,6 +5,7 @@ import type { RepoCoordinate } from "@/events/coordinates";
 import { useProfile } from "@/identity/people/use-profile";
 import { graspServiceDomain } from "@/lib/grasp-service-address";
 import { pubkeyFromIdentifier } from "@/links/classify-identifier";
+import { mayLackSome } from "@/nostr/subscriptions/relay-progress";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { NotFoundPage } from "@/ui/not-found-page";
 import { CiTrustBadge } from "../trust/ci-trust-badge";
@@ -54,6 +55,9 @@ function Coordinator({ pubkey, graspDomainHint }: { pubkey: string; graspDomainH
     hasAnswer || statuses.length > 0 ? statuses.flatMap(asRepository) : undefined;
   const acting = reported(overview?.activeStatuses);
   const previous = reported(overview?.historicalStatuses);
+  const uncertainty = mayLackSome(reading) ? "None found, but some relays could not be read." : undefined;
+  const count = (found: readonly unknown[] | undefined) =>
+    found?.length === 0 && uncertainty ? "–" : found?.length;
   return (
     <CiIdentityFrame
       pubkey={pubkey}
@@ -71,7 +75,7 @@ function Coordinator({ pubkey, graspDomainHint }: { pubkey: string; graspDomainH
         </>
       }
       subtitle="Signed CI service capabilities and repository activity."
-      stats={<CoordinatorStats acting={acting?.length} ready={ready?.length} previous={previous?.length} />}
+      stats={<CoordinatorStats acting={count(acting)} ready={count(ready)} previous={count(previous)} />}
       aside={
         <>
           <CoordinatorInfrastructureCard
@@ -92,9 +96,10 @@ function Coordinator({ pubkey, graspDomainHint }: { pubkey: string; graspDomainH
         icon={Play}
         repositories={acting}
         emptyMessage={
-          overview && overview.outboxes.length > 0
+          uncertainty ??
+          (overview && overview.outboxes.length > 0
             ? "No unexpired acting claims were found in the coordinator's outboxes or targeted repository relays."
-            : "No unexpired acting claims were found on targeted repository relays. The coordinator has not published a NIP-65 outbox yet."
+            : "No unexpired acting claims were found on targeted repository relays. The coordinator has not published a NIP-65 outbox yet.")
         }
       />
       <CoordinatorRepositorySection
@@ -103,7 +108,10 @@ function Coordinator({ pubkey, graspDomainHint }: { pubkey: string; graspDomainH
         description="Repositories targeted by the live request-readiness list, excluding those already acting."
         icon={Radar}
         repositories={ready?.map((coordinate) => ({ coordinate }))}
-        emptyMessage="This coordinator is not currently targeting any additional repositories."
+        emptyMessage={
+          (!overview?.readiness && uncertainty) ||
+          "This coordinator is not currently targeting any additional repositories."
+        }
       />
       <CoordinatorRepositorySection
         coordinatorPubkey={pubkey}
@@ -112,7 +120,7 @@ function Coordinator({ pubkey, graspDomainHint }: { pubkey: string; graspDomainH
         icon={Clock}
         repositories={previous}
         isHistorical
-        emptyMessage="No earlier repository status claims were found."
+        emptyMessage={uncertainty ?? "No earlier repository status claims were found."}
       />
     </CiIdentityFrame>
   );
@@ -139,12 +147,12 @@ function useReadyCoordinates(
   }, [overview, isListLive]);
 }
 
-/** Each is undefined while it is being counted. */
+/** Each is undefined while it is being counted, and a dash where nobody could tell. */
 function CoordinatorStats({
   acting,
   ready,
   previous,
-}: Record<"acting" | "ready" | "previous", number | undefined>) {
+}: Record<"acting" | "ready" | "previous", number | string | undefined>) {
   const counts = { Acting: acting, Ready: ready, Previous: previous };
   return (
     <dl className="flex gap-6">

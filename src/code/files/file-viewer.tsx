@@ -47,7 +47,7 @@ export function FileViewer({
       {state.status === "read" ? (
         <OpenFile {...origin} filename={name} filePath={path} fileBytes={state.value} />
       ) : (
-        <div className="flex flex-col items-center gap-3 px-4 py-16 text-muted">
+        <div className="flex flex-col items-center gap-3 px-4 py-16 text-center text-muted">
           {state.status === "failed" ? (
             <>
               <TriangleAlert className="size-6" aria-hidden />

@@ -34,14 +34,16 @@ export function CommitView({
 }) {
   useEffect(() => void pool.prepareCommitDiff(commitId, fallbackUrls), [pool, commitId, fallbackUrls]);
   const { state, recovery } = useCommit(pool, commitId, { fallbackUrls, context: "availability" });
+  const isOutOfReach = pool.getState().health === "all-failed";
+  const unexplained = isOutOfReach ? "No Git server can be reached" : "Commit not found";
   return (
     <div className="flex min-w-0 flex-col gap-4">
       <BackLink to={backTo} label={backLabel} />
       {state.status === "reading" && <CommitViewSkeleton />}
       {state.status === "failed" && (
-        <div className={`${CARD_CLASSES} flex flex-col items-center gap-3 px-4 py-12 text-muted`}>
+        <div className={`${CARD_CLASSES} flex flex-col items-center gap-3 px-4 py-12 text-center text-muted`}>
           <TriangleAlert className="size-6" aria-hidden />
-          <p role="alert">Failed to load commit: {state.reason ?? "Commit not found"}</p>
+          <p role="alert">Failed to load commit: {state.reason ?? unexplained}</p>
           <RetryControls recovery={recovery} />
         </div>
       )}

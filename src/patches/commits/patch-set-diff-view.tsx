@@ -37,7 +37,7 @@ export function PatchSetDiffView({ prBasePath, ...series }: PatchesOnBranch & { 
 
   if (state.status === "failed") {
     return (
-      <div className="flex flex-col items-center gap-3 rounded-lg border border-dashed px-4 py-12 text-muted">
+      <div className="flex flex-col items-center gap-3 rounded-lg border border-dashed px-4 py-12 text-center text-muted">
         <TriangleAlert className="size-6" aria-hidden />
         <p role="alert">{state.reason ?? "Unknown error"}</p>
         <RetryControls recovery={recovery} />

@@ -32,7 +32,7 @@ export function RetryControls({
   const { retrying, automatic, paused, exhausted } = recovery;
   const status = statusText(recovery);
   return (
-    <span className="flex flex-wrap items-center gap-x-3 gap-y-1.5 text-sm">
+    <span className="flex flex-wrap items-center gap-x-3 gap-y-1.5 text-sm in-[.text-center]:justify-center">
       <Button variant="outline" size="sm" busy={retrying} onClick={pressOnly(recovery.retry)}>
         <RotateCw aria-hidden />
         {retrying ? "Retrying…" : label}
