@@ -176,7 +176,8 @@ export function getPrivateCoordinateRelays(coordinate: RepoCoordinate): string[]
 
 /**
  * A private announcement names people: they may have copies of the repository, or public ones of their own that merely have
- * the same name. Until it is known which, only the relay that sent it may hear of these.
+ * the same name. Other private events name repositories that may be as private. Until it is known which, only the relay that
+ * sent them may hear of these.
  */
 export function presumePrivate(repositories: Iterable<RepoCoordinate>, relayUrl: string): void {
   for (const coordinate of repositories) {

@@ -14,7 +14,7 @@ import {
 } from "@/device/private-repository-registry";
 import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { decodeRepoCoordinate, repoCoordinate } from "@/events/coordinates";
+import { decodeRepoCoordinate, repoCoordinate, repoCoordinatesIn } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { itemsOf } from "@/events/items/item-events";
 import { isPrivateRepoAnnouncement } from "@/events/repository/announcement";
@@ -54,7 +54,13 @@ export function markIfPrivate(event: NostrEvent, relayUrl: string): void {
   const isPublic = targets.length > 0 && targets.every((target) => target && !isPrivateEvent(target));
   if (isPublic) return;
   markEventPrivate(event);
-  // One that only a link led to could hide public issues by speaking of them.
+  presumeSubjectsPrivate(event, relayUrl);
+}
+
+/** What a private event is about may arrive later: by then, pages have long asked for it. */
+function presumeSubjectsPrivate(event: NostrEvent, relayUrl: string): void {
+  presumePrivate(repoCoordinatesIn(event.tags.map(([, value = ""]) => value)), relayUrl);
+  // A service that only a link led to could hide public issues by speaking of them.
   if (!isOwnService(relayUrl)) return;
   for (const id of itemsOf(event)) if (!eventStore.hasEvent(id)) markSubjectPrivate(id);
 }

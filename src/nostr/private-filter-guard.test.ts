@@ -82,10 +82,13 @@ it("tells public relays nothing of what only private events are about, though no
   setPrivateListRelays("account", ada.pubkey, 1, [service]);
   const lost = "5e".repeat(32);
   const closing = { kind: 1632, tags: [["e", lost, "", "root"]] };
+  const shed = repoCoordinate(ben.pubkey, "shed");
   const questions = [{ ids: [lost] }, { kinds: [1111], "#E": [lost] }];
   const asked = () => withoutPrivateFilters(publicRelay, questions);
-  markIfPrivate(ada.sign(closing), service);
+  markIfPrivate(ada.sign({ ...closing, tags: [...closing.tags, ["q", shed]] }), service);
   expect(asked()).toEqual([]);
+  const byName = [{ "#a": [shed] }, { kinds: [30617], authors: [ben.pubkey], "#d": ["shed"] }];
+  expect(withoutPrivateFilters(publicRelay, byName)).toEqual([{ kinds: [30617], authors: [ben.pubkey] }]);
   clearPrivateRegistry(); // what the last account read is still on its way to the pages
   expect(asked()).toEqual([]);
   markIfPrivate(ben.sign(closing), publicRelay);
