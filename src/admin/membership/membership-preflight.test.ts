@@ -427,6 +427,23 @@ test("the branches stay where they are, whoever joins or goes", () => {
   expect(plan(A, remove, [...team, listing], ...states).expectation.expectedMaintainers).toEqual([A, B, C]);
 });
 
+test("the lead invites somebody back whose own list is from before there were roles, whatever branches they go by", () => {
+  const announcements = [
+    announcement(A, "maintainers A B C"),
+    announcement(B, "M B | m C | m E 2000 | m A 0 3000"),
+    announcement(C, "maintainers C A"),
+    announcement(E, "M B 2500 | m E 2500"),
+  ];
+  const states = [B, C].map((pubkey, age) =>
+    sampleEvent({ kind: 30618, pubkey, created_at: 900 + age, tags: [["d", "docs"]] }),
+  );
+  const { expectation } = preflightMembershipIntent(
+    { view: repositoryOf(B, ...announcements), announcements, states, deletions: [] },
+    { actor: B, intent: { type: "add", targetPubkey: A }, now: 5000, graspServers: [] },
+  );
+  expect(expectation.expectedLead).toBe(B);
+});
+
 describe("the lead can remove whoever", () => {
   const lead = announcement(A, "M A | m B");
   const ofRoot = (event: NostrEvent, commit: string) => {
@@ -638,7 +655,7 @@ describe("a refusal names what helps", () => {
       [state(A, 200), state(B, 300)],
       A,
       { type: "add", targetPubkey: B },
-      new RegExp(`Choose ${B} as the lead in advanced repair`),
+      new RegExp(`repository that ${B} leads as well.* choose ${B} as the lead`),
     ],
     [
       "whoever has moderators in a repository of their own reads how to bring them along",

@@ -82,10 +82,10 @@ export function preflightMembershipIntent(
   assertIntentRoleEffect(preflight.own, simulated, intent, preflight.lead);
   let toSign: BranchesToSign | undefined;
   if (intent.type !== "repair-self-defer") {
-    assertMembershipOutcome(view, resolved, intent, actor);
     refuseJoiningElsewhere(preflight, (target) =>
       [announcements, after].map((events) => resolveFor(target, events)),
     );
+    assertMembershipOutcome(view, resolved, intent, actor);
     refuseOtherLeads(view, resolved, roster?.addPubkeys ?? [actor]);
     toSign = findBranchesToSign(preflight, resolved);
   }
@@ -231,10 +231,10 @@ function refuseJoiningElsewhere(
     if (!before) continue;
     const { leadMaintainer: lead } = before.leadResolution;
     if (before.confirmedMaintainers.includes(actor)) {
-      if (lead === undefined || latestOf(before) === latestOf(view)) continue;
+      if (lead === undefined || lead === actor || latestOf(before) === latestOf(view)) continue;
       refuseMembershipMutation(
         "membership_side_effect",
-        `You belong to the repository that ${lead} leads as well, and your branches would replace those there. Choose ${lead} as the lead in advanced repair, or ask them to remove you first.`,
+        `You belong to the repository that ${lead} leads as well, and your branches would replace those there. To join it, open their copy of this repository, and choose ${lead} as the lead in advanced repair there.`,
       );
     }
     const others = without(before.confirmedMaintainers, [target]);
