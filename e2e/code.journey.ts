@@ -184,6 +184,9 @@ export const journeys: Journeys = {
     await page.getByText("temporarily unreachable").first().waitFor();
     await page.getByText("proxy error — unreachable via CORS proxy").first().waitFor();
     await expectAccessible(page);
+    const reader = await visitor();
+    await reader.goto(`/${person("ada").npub}/hedgerow/commit/${"c0ffee1234".repeat(4)}`);
+    await reader.getByText("Failed to load commit: No Git server can be reached").waitFor();
     first.git.conduct.status = undefined;
     await fileRows(page).getByText("package.json").waitFor();
   },

@@ -84,7 +84,7 @@ function LabelledValue({
   return (
     <div>
       <dt className="text-xs text-muted">{label}</dt>
-      <dd className="capitalize" title={title ?? undefined}>
+      <dd className="first-letter:uppercase" title={title ?? undefined}>
         {value}
       </dd>
     </div>

@@ -34,8 +34,8 @@ export function CommitView({
 }) {
   useEffect(() => void pool.prepareCommitDiff(commitId, fallbackUrls), [pool, commitId, fallbackUrls]);
   const { state, recovery } = useCommit(pool, commitId, { fallbackUrls, context: "availability" });
-  const isOutOfReach = pool.getState().health === "all-failed";
-  const unexplained = isOutOfReach ? "No Git server can be reached" : "Commit not found";
+  const hasAnswer = [...pool.getState().urls.values()].some(({ status }) => status === "ok");
+  const unexplained = hasAnswer ? "Commit not found" : "No Git server can be reached";
   return (
     <div className="flex min-w-0 flex-col gap-4">
       <BackLink to={backTo} label={backLabel} />
