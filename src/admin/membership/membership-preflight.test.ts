@@ -394,8 +394,16 @@ test("colleagues who were here before whoever carries a repository on accept, an
 });
 
 test("the branches stay where they are, whoever joins or goes", () => {
-  const signed = (pubkey: string, created_at: number) =>
-    sampleEvent({ kind: 30618, pubkey, created_at, tags: [["d", "docs"]] });
+  const signed = (pubkey: string, created_at: number, commit = pubkey) =>
+    sampleEvent({
+      kind: 30618,
+      pubkey,
+      created_at,
+      tags: [
+        ["d", "docs"],
+        ["refs/heads/main", commit],
+      ],
+    });
   const plan = (
     actor: string,
     intent: MembershipIntent,
@@ -422,7 +430,9 @@ test("the branches stay where they are, whoever joins or goes", () => {
   const others = [...team, announcement(C, "M A 10 | m C 10")];
   expect(plan(A, remove, others, ...states).toSign?.state).toEqual(states[1]); // A signs the same first
   expect(plan(A, remove, others, signed(B, 900), signed(A, 950)).toSign).toBeUndefined();
-  expect(() => plan(B, { type: "leave" }, others, ...states)).toThrow(/would go back to an older state/);
+  const leave = { type: "leave" } as const;
+  expect(() => plan(B, leave, others, ...states)).toThrow(/would go back to an older state/);
+  expect(plan(B, leave, others, signed(A, 900, "1"), signed(B, 950, "1")).toSign).toBeUndefined();
   const listing = announcement(C, "M A 10 | m C 10 | m B 10");
   expect(plan(A, remove, [...team, listing], ...states).expectation.expectedMaintainers).toEqual([A, B, C]);
 });

@@ -6,7 +6,7 @@ import { groupBy } from "@/lib/group-by";
 import { isDatedAhead, isNewerEvent, MOST_CLOCK_LEAD_SECONDS, newestEventOf } from "@/lib/newest-first";
 import { branchName, type RefName, tagName } from "@/lib/ref-name";
 import { unique, without } from "@/lib/sets";
-import { getStateRefs, type PlacedRef } from "./state-event";
+import { getStateHeadRef, getStateRefs, type PlacedRef } from "./state-event";
 
 // A state says where all branches and tags are, and git servers drop what it doesn't name. It counts as long as its
 // author maintains the repository. So whoever comes, goes or deletes their copy may change which state counts, and the next
@@ -51,7 +51,8 @@ export function branchesAfterChange(
       : { kind: "stay" };
   }
   if (next && !(state && isNewerEvent(state, next))) return { kind: "replaced", state, by: next };
-  return state ? { kind: "fall-back", state, older: next } : { kind: "stay" };
+  if (!state || (next && saysTheSame(state, next))) return { kind: "stay" };
+  return { kind: "fall-back", state, older: next };
 }
 
 /** Full names of what differs between two states. */
@@ -71,6 +72,11 @@ export function compareStates(before: NostrEvent, after: NostrEvent): RefChanges
     removed: names.filter((name) => !next?.has(name)),
     moved: names.filter((name) => next?.has(name) && next.get(name) !== old?.get(name)),
   };
+}
+
+function saysTheSame(one: NostrEvent, other: NostrEvent): boolean {
+  const changes = Object.values<readonly string[]>({ ...compareStates(one, other) });
+  return changes.every(({ length }) => length === 0) && getStateHeadRef(one) === getStateHeadRef(other);
 }
 
 /** What a GRASP server has for one maintainer's copy; undefined when it doesn't tell. */
