@@ -354,8 +354,12 @@ export const journeys: Journeys = {
     const page = await visitor({ extension: new ExtensionSigner(person("ada")) });
     await signIn(page);
     await page.goto(path);
-    const discard = () => page.getByRole("button", { name: "Discard" }).click();
-    const undo = () => page.getByRole("button", { name: "Undo" }).click();
+    const discard = async (window = page, button = "Discard") => {
+      await window.getByRole("button", { name: button }).click();
+      await notice(window, "Text discarded").waitFor();
+      await window.evaluate(() => dispatchEvent(new Event("blur"))); // it stays for whoever looks elsewhere meanwhile
+    };
+    const undo = (window = page) => window.getByRole("button", { name: "Undo" }).click();
     await fieldOf(page).fill("An hour's work");
     await discard();
     await says(page, "");
@@ -366,8 +370,8 @@ export const journeys: Journeys = {
     const window = await page.context().newPage();
     await window.goto(path);
     await discard();
-    await window.getByRole("button", { name: "Discard" }).click();
-    await window.getByRole("button", { name: "Undo" }).click();
+    await discard(window);
+    await undo(window);
     await says(page, "An hour's work");
     await window.close();
 
@@ -376,7 +380,6 @@ export const journeys: Journeys = {
     await page.reload();
     await says(page, "An hour's work");
     await discard();
-    await notice(page, "Text discarded").waitFor();
     await page.keyboard.press("F8"); // leads to the notice
     await page.keyboard.press("Escape");
     await notice(page, "Text discarded").waitFor({ state: "hidden" });
@@ -387,7 +390,7 @@ export const journeys: Journeys = {
     await page.getByRole("button", { name: /cover note/ }).click();
     const note = page.getByRole("textbox", { name: "Cover note" });
     await note.fill("Read this first");
-    await page.getByRole("button", { name: "Cancel" }).click();
+    await discard(page, "Cancel");
     await undo();
     assert.equal(await note.inputValue(), "Read this first");
 
