@@ -27,6 +27,7 @@ export const journeys: Journeys = {
     const button = page.getByRole("button", { name: "New Issue" });
     await button.click();
     await page.getByRole("heading", { name: "New Issue" }).waitFor();
+    await page.keyboard.type("I can't wait");
     comes();
     await page.locator("input:focus").and(page.getByLabel("Title")).waitFor();
     await page.keyboard.press("Escape");

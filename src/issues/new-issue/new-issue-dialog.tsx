@@ -61,7 +61,14 @@ function NewIssueDialog({ draftKey: key, scope, setOpen }: NewIssueDialogProps) 
   const NewIssueForm = useLazyPart(newIssueForm);
   return (
     <Dialog open onOpenChange={(isOpen) => setOpen(key, isOpen)}>
-      <DialogContent className="max-w-2xl">
+      <DialogContent
+        className="max-w-2xl"
+        onOpenAutoFocus={(event) => {
+          if (NewIssueForm || !(event.currentTarget instanceof HTMLElement)) return;
+          event.preventDefault(); // until the fields are there, a blank that is typed would press "Close"
+          event.currentTarget.focus();
+        }}
+      >
         <DialogHeader>
           <DialogTitle className="flex items-center gap-2 max-sm:justify-center">
             <CircleDot aria-hidden className="size-5 text-open" />
