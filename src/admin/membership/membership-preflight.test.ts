@@ -70,6 +70,17 @@ test("a change is judged where it is made: in the person's own copy, or that of 
   expect(repository.change(D, accept, 5000, copy.selectedMaintainer)).toContain("M C 5000 | m D 5000");
 });
 
+test("who has left one lead accepts the invitation of another, though the first one still lists them", () => {
+  const view = repositoryOf(
+    A,
+    announcement(A, "maintainers A B C"),
+    announcement(B, "M B | m A | m C | m E 3000 3000 3000"),
+    announcement(C, "M C | m A | m B | m E 1000"),
+    announcement(E, "M C 1000 | m E 1000 2000"),
+  );
+  expect(copyToChange(view, E, { type: "accept" }).selectedMaintainer).toBe(B);
+});
+
 test("whose list is from before there were roles names the lead when they take somebody off it", () => {
   const repository = new Announcements([
     announcement(A, "maintainers A B C"),

@@ -38,11 +38,15 @@ export function removableBy(view: Listings, maintainer: string): readonly string
   return without(own, ofLead);
 }
 
+/** Who has left is invited again only by a role that starts anew: whoever still lists them doesn't ask for that. */
 export function invitersOf(
-  view: Pick<Standing, "maintainerEdges" | "confirmedMaintainers">,
+  view: Pick<RepositoryView, "maintainerEdges" | "confirmedMaintainers" | "departedMaintainers">,
   invitee: string,
 ): readonly string[] {
-  const offers = view.maintainerEdges.filter(({ to }) => to === invitee);
+  const hasLeft = view.departedMaintainers.includes(invitee);
+  const offers = view.maintainerEdges.filter(
+    ({ to, requiresFreshAcceptance }) => to === invitee && (requiresFreshAcceptance || !hasLeft),
+  );
   return offers.map(({ from }) => from).filter((pubkey) => view.confirmedMaintainers.includes(pubkey));
 }
 
