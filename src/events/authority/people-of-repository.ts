@@ -5,7 +5,7 @@ import { followLeads, MOST_PEOPLE } from "./lead-maintainer";
 
 /**
  * Whose announcements can matter for somebody's copy of a repository, at most 64: the leads it points to, the members,
- * and whom these name. What others list, who never accepted a role or left, leads no further.
+ * whom these name, and whom those brought in who took a role up. What others list leads no further.
  */
 export function peopleOfRepository(
   start: string,
@@ -38,7 +38,10 @@ export function peopleOfRepository(
     meet(rolesOf(member)?.listedMembers);
     meet(rolesOf(member)?.subjects);
   }
-  // Whom somebody had brought in who has gone since.
-  for (const former of [...people]) meet(rolesOf(former)?.subjects);
+  // Whom somebody had brought in who has gone since. Who never answered names nobody from here.
+  for (const former of [...people]) {
+    const { subjects = [] } = rolesOf(former) ?? {};
+    if (subjects.some((pubkey) => pubkey !== former && people.has(pubkey))) meet(subjects);
+  }
   return people;
 }
