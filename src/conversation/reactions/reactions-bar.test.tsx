@@ -50,6 +50,10 @@ it("counts people, not reactions, and offers nobody to say the same twice", asyn
   expect(run.mock.lastCall?.slice(1)).toEqual([comment, "🚀", []]);
 
   await press("Add reaction");
+  act(() => void fireEvent.keyDown(document.activeElement ?? document.body, { key: "Escape" }));
+  expect(focused()).toBe("Add reaction");
+
+  await press("Add reaction");
   await press("Remove 👍 reaction");
   expect(screen.getByRole("alertdialog").textContent).toContain("Remove reaction?");
   expect(run).toHaveBeenCalledTimes(1);

@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { Lock, SmilePlus, X } from "lucide-react";
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { DeletionDialog, type DeletionTexts } from "@/conversation/comments/deletion-dialog";
 import { useEventDeletion } from "@/conversation/comments/use-event-deletion";
 import type { RepoCoordinate } from "@/events/coordinates";
@@ -49,6 +49,13 @@ export function ReactionsBar({
   const isReadOnly = useOptionalRepoContext()?.repo.isPrivate ?? false;
   const [expanded, setExpanded] = useState(false);
   const toggleButton = useFocusAfter(expanded);
+  useEffect(() => {
+    if (!expanded) return;
+    const onKeyDown = ({ key, defaultPrevented }: KeyboardEvent) =>
+      key === "Escape" && !defaultPrevented && setExpanded(false); // what is open above it closes first
+    document.addEventListener("keydown", onKeyDown);
+    return () => document.removeEventListener("keydown", onKeyDown);
+  }, [expanded]);
   const removal = useEventDeletion(repoCoords, REMOVAL_FAILURE);
   const { busy: sending, run } = useAction(
     (reaction: string) => actionRunner.run(reactAction, event, reaction, repoCoords),
