@@ -134,17 +134,44 @@ it("goes on counting who named only somebody whom the lead had removed and a col
   ]);
 });
 
-it("is told at once also where somebody who was removed names thousands", () => {
-  const keys = Array.from({ length: 20_000 }, (_, number) => number.toString(16).padStart(64, "1"));
-  const named = keys.map((key, number) => `m ${key} ${100 + number} ${90_000 + number}`).join(" | ");
-  const { roleHistory } = repositoryOf(
-    A,
-    announcement(A, "M A | m B 100 4000"),
-    announcement(B, `M A 100 | m B 100 | ${named}`),
-  );
-  const start = performance.now();
-  expect(provenSpans(roleHistory, "m", B)).toEqual([[100, 4000]]);
-  expect(performance.now() - start).toBeLessThan(5_000);
+describe("whoever was removed and names a crowd", () => {
+  const crowd = Array.from({ length: 80 }, (_, number) => number.toString(16).padStart(64, "1"));
+  const naming = (pubkeys: readonly string[], times: (position: number) => string) =>
+    pubkeys.map((pubkey, position) => `m ${pubkey} ${times(position)}`).join(" | ");
+  const thousands = Array.from({ length: 20_000 }, (_, number) => number.toString(16).padStart(64, "1"));
+  const times = (start: number) => Array.from({ length: 10 }, (_, number) => start + number).join(" ");
+
+  it.each<[string, NostrEvent[]]>([
+    [
+      "of thousands",
+      [announcement(B, `M A 100 | m B 100 | ${naming(thousands, (n) => `${100 + n} ${90_000 + n}`)}`)],
+    ],
+    [
+      "whose members name each other, for hundreds of short times",
+      [
+        announcement(B, `M A 100 | m B 100 | ${naming(crowd, () => "100 3000")}`),
+        ...crowd.map((self, place) =>
+          announcement(self, `m B 100 | ${naming(crowd, (n) => times(place * 600 + n * 10))}`),
+        ),
+      ],
+    ],
+  ])("slows nobody down: %s", (_, events) => {
+    const { roleHistory } = repositoryOf(A, announcement(A, "M A | m B 100 4000"), ...events);
+    const start = performance.now();
+    expect(provenSpans(roleHistory, "m", B)).toEqual([[100, 4000]]);
+    expect(performance.now() - start).toBeLessThan(5_000);
+  });
+
+  it("takes nobody’s place whom another one had brought in who has gone", () => {
+    const { roleHistory } = repositoryOf(
+      A,
+      announcement(A, "M A | m B 100 4000 | m C 100 4000"),
+      announcement(B, `M A 100 | m B 100 | ${naming(crowd, () => "100")}`),
+      announcement(C, "M A 100 | m C 100 | m D 100"),
+      announcement(D, "M A 100 | m C 100 | m D 100"),
+    );
+    expect(names(authorisedMembersAt(roleHistory, 500))).toBe("ABCD");
+  });
 });
 
 it("counts nobody in a copy whose lead is gone, until its author carries the repository on", () => {

@@ -38,10 +38,13 @@ export function peopleOfRepository(
     meet(rolesOf(member)?.listedMembers);
     meet(rolesOf(member)?.subjects);
   }
-  // Whom somebody had brought in who has gone since. Who never answered names nobody from here.
-  for (const former of [...people]) {
-    const { subjects = [] } = rolesOf(former) ?? {};
-    if (subjects.some((pubkey) => pubkey !== former && people.has(pubkey))) meet(subjects);
-  }
+  // Whom somebody had brought in who has gone since. Who never answered names nobody from here. Each has a turn: whoever names
+  // a crowd would take the others' places.
+  const namedByFormer = [...people]
+    .map((former) => ({ former, subjects: rolesOf(former)?.subjects ?? [] }))
+    .filter(({ former, subjects }) => subjects.some((pubkey) => pubkey !== former && people.has(pubkey)))
+    .map(({ subjects }) => subjects.filter((pubkey) => !people.has(pubkey)));
+  for (let turn = 0; turn < MOST_PEOPLE; turn++)
+    meet(namedByFormer.flatMap((subjects) => subjects[turn] ?? []));
   return people;
 }

@@ -45,6 +45,20 @@ function readAuthorRoles(announcement: NostrEvent): AuthorRoleHistory {
 
 const rolesOfAnnouncements = new WeakMap<NostrEvent, AuthorRoleHistory>();
 
+/**
+ * So many starts and ends count of each author but the lead: who held a role is worked out anew for every one of them, and
+ * nobody can take away what somebody writes who has gone.
+ */
+const MOST_TIMES = 100;
+
+function firstOf(records: readonly RoleRecord[]): RoleRecord[] {
+  let times = 0;
+  return records.filter(({ boundaries }) => {
+    times += boundaries.length;
+    return times <= MOST_TIMES;
+  });
+}
+
 /** A deleted announcement grants nothing from its deletion on. */
 function endOpenRoleRecordsAt(records: readonly RoleRecord[], time: number): RoleRecord[] {
   return records.map((record) => {
@@ -54,11 +68,16 @@ function endOpenRoleRecordsAt(records: readonly RoleRecord[], time: number): Rol
   });
 }
 
-function buildAuthorRoleHistory(announcement: NostrEvent, { people, deletedAt }: Roster): AuthorRoleHistory {
+function buildAuthorRoleHistory(
+  announcement: NostrEvent,
+  { people, deletedAt }: Roster,
+  lead: string,
+): AuthorRoleHistory {
   const history = rolesOfAnnouncements.get(announcement) ?? readAuthorRoles(announcement);
   rolesOfAnnouncements.set(announcement, history);
   // Somebody may name thousands, each with times of their own.
-  const records = history.records.filter(({ subject }) => people.has(subject));
+  const known = history.records.filter(({ subject }) => people.has(subject));
+  const records = announcement.pubkey === lead ? known : firstOf(known);
   const end = deletedAt.get(announcement.pubkey);
   return { ...history, records: end === undefined ? records : endOpenRoleRecordsAt(records, end) };
 }
@@ -118,7 +137,7 @@ export function buildRoleHistory(
   const authorHistories = announcementsOf(
     roster,
     withNamed(roster, named, ({ subjects }) => subjects).sort(),
-  ).map((event) => buildAuthorRoleHistory(event, roster));
+  ).map((event) => buildAuthorRoleHistory(event, roster, selectedMaintainer));
   const distances = memberDistances(selectedMaintainer, members, rolesIn(roster));
   const distanceOf = ({ author }: AuthorRoleHistory) => distances.get(author) ?? Number.MAX_SAFE_INTEGER;
   return {
