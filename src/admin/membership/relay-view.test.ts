@@ -37,3 +37,32 @@ test("who is invited back brings no branches that they dated ahead and deleted s
   const { states } = await loadMembershipRelayView(view, ada.pubkey, intent, options);
   expect(states).toEqual([]);
 });
+
+test("whoever is invited belongs to the team that others lead today, not when the device last heard of them", async () => {
+  const [ada, ben, chioma] = [person("ada"), person("ben"), person("chioma")];
+  const announce = (by: typeof ada, lead: typeof ada, created_at: number) =>
+    by.sign({
+      kind: 30617,
+      created_at,
+      tags: [
+        ["d", "notes"],
+        ["M", lead.pubkey],
+      ],
+    });
+  const latest = announce(chioma, ada, 2000);
+  const relay = await startRelay(latest);
+  const lists = [ben, chioma].map((by) => by.sign({ kind: 10002, tags: [["r", relay.url]] }));
+  lookupRelaysSetting.next([relay.url]);
+  gitIndexRelaysSetting.next([relay.url]);
+  extraRelaysSetting.next([]);
+  const own = announce(ada, ada, 1000);
+  for (const event of [own, announce(ben, chioma, 1000), announce(chioma, chioma, 1000), ...lists])
+    eventStore.add(event);
+  const view = resolveRepositoryView([own], ada.pubkey, "notes");
+  if (!view) throw new Error("no repository");
+
+  const options = { pageRelays: [], absentAuthors: [], focusedOutboxRelays: [], repositoryRelays: [] };
+  const intent = { type: "add", targetPubkey: ben.pubkey } as const;
+  const { announcements } = await loadMembershipRelayView(view, ada.pubkey, intent, options);
+  expect(announcements.find(({ pubkey }) => pubkey === chioma.pubkey)?.id).toBe(latest.id);
+});

@@ -95,13 +95,14 @@ export async function loadMembershipRelayView(
   const roster = rosterChangeOf(intent);
   const joining = new Set([actor, ...(roster?.addPubkeys ?? [])]);
   const removed = roster?.removePubkeys ?? [];
-  const authors = new Set([
+  // Of these the page holds the latest.
+  const followed = new Set([
+    actor,
     ...view.discoveryPubkeys,
     ...view.historyPubkeys,
     ...view.confirmedMaintainers,
-    ...joining,
-    ...removed,
   ]);
+  const authors = new Set([...followed, ...joining, ...removed]);
   const indexRelayUrls = isPrivate ? [] : sortedUnique(normalizeRelayUrlList(gitIndexRelaysSetting.value));
   const relays = new Set(
     normalizeRelayUrlList(
@@ -127,9 +128,9 @@ export async function loadMembershipRelayView(
     eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
   for (;;) {
     // Of who joins, the page knows neither what branches they signed nor whether their copy is still there.
-    const missing = sortedUnique(authors).filter(
-      (pubkey) => !lookedUp.has(pubkey) && (roster?.addPubkeys.includes(pubkey) || !announcementOf(pubkey)),
-    );
+    const isKnown = (pubkey: string) =>
+      followed.has(pubkey) && !roster?.addPubkeys.includes(pubkey) && announcementOf(pubkey) !== undefined;
+    const missing = sortedUnique(authors).filter((pubkey) => !lookedUp.has(pubkey) && !isKnown(pubkey));
     if (missing.length > 0) {
       if (isPrivate) await lookUp(missing, identifier, options.repositoryRelays, deadline);
       else addOthersRelays(await lookUpAuthors(missing, identifier, joining, deadline));
