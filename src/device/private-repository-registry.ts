@@ -37,6 +37,8 @@ const coordinateRelays = new Map<RepoCoordinate, Set<string>>();
 /** What may be private: see `presumePrivate`. */
 const presumedRelays = new Map<RepoCoordinate, Set<string>>();
 const relays = new Map<string, PrivateRelayEntry>();
+/** Those of earlier sessions as well: public events that a private relay sent, too, stay at hand for the next account. */
+const everAdmitted = new Set<string>();
 const services = new Set<string>();
 let context: PrivateRelayAccountContext | undefined;
 
@@ -54,6 +56,11 @@ const EVENT_CHANGES_GATHERED_MS = 50;
 let changeSoon: ReturnType<typeof setTimeout> | undefined;
 
 // Account and relays
+
+function admit(url: string, entry: PrivateRelayEntry): void {
+  relays.set(url, entry);
+  everAdmitted.add(url);
+}
 
 export function setPrivateRelayAccountContext(accountId: string, pubkey: string, generation: number): void {
   context = { accountId, pubkey, generation };
@@ -90,7 +97,7 @@ export function setPrivateListRelays(
   for (const url of listed) {
     const entry = relays.get(url);
     if (!entry) added = true;
-    relays.set(url, { accountId, pubkey, generation, sources: new Set([...(entry?.sources ?? []), "list"]) });
+    admit(url, { accountId, pubkey, generation, sources: new Set([...(entry?.sources ?? []), "list"]) });
   }
   if (added || dropped.length > 0) changed();
   return dropped;
@@ -109,7 +116,7 @@ export function addPrivateHintRelay(
   const url = normalizeRelayUrl(relayUrl);
   const entry = relays.get(url);
   if (entry && (entry.accountId !== accountId || entry.generation !== generation)) return false;
-  relays.set(url, { accountId, pubkey, generation, sources: new Set([...(entry?.sources ?? []), "hint"]) });
+  admit(url, { accountId, pubkey, generation, sources: new Set([...(entry?.sources ?? []), "hint"]) });
   if (!entry) changed();
   return true;
 }
@@ -120,6 +127,11 @@ export function getPrivateRelayEntry(relayUrl: string): PrivateRelayEntry | unde
 
 export function isPrivateRelay(relayUrl: string): boolean {
   return getPrivateRelayEntry(relayUrl) !== undefined;
+}
+
+/** Whether nobody may be told of the relay who isn't told of private events, whoever is signed in by now. */
+export function wasEverPrivateRelay(relayUrl: string): boolean {
+  return everAdmitted.size > 0 && everAdmitted.has(normalizeRelayUrl(relayUrl));
 }
 
 export function getPrivateRelayUrls(): string[] {

@@ -65,7 +65,8 @@ test("no link to a public event names the private relay that has a copy of it", 
   };
   expect(relaysOf(issue)).toEqual(["wss://open.example"]);
   expect(relaysOf(secret)).toContain("wss://members.example");
-  clearPrivateRegistry();
+  clearPrivateRegistry(); // another account goes on, and shall not tell whose service the last one uses
+  expect(relaysOf(issue)).toEqual(["wss://open.example"]);
 });
 
 test("what was private when it came is never written to the device, though its reader signs out before", async () => {

@@ -17,7 +17,7 @@ import {
   pruneLocalCache,
   saveDeletionTombstone,
 } from "@/device/local-event-cache";
-import { isPrivateEvent, isPrivateRelay } from "@/device/private-repository-registry";
+import { isPrivateEvent, wasEverPrivateRelay } from "@/device/private-repository-registry";
 import { DELETION_KIND, PERSONAL_REPLACEABLE_KINDS, REPO_STATE_KIND } from "@/events/event-kinds";
 import { setRelayHintEventStore } from "@/events/relay-hints";
 import { tagValue } from "@/events/tag-values";
@@ -150,7 +150,7 @@ function keepArrivingEvents(): void {
 export function startEventStore(): void {
   secp256k1.ProjectivePoint.BASE._setWindowSize(SIGNATURE_TABLE_BITS);
   // A private service may hold copies of public events, and links to these go to people who don't know of it.
-  setRelayHintEventStore(eventStore, (relay, event) => !isPrivateRelay(relay) || isPrivateEvent(event));
+  setRelayHintEventStore(eventStore, (relay, event) => !wasEverPrivateRelay(relay) || isPrivateEvent(event));
   keepArrivingEvents();
   setTimeout(() => pruneLocalCache().catch(() => {}), 60_000);
   readingDeletions = isDoneWithin(DELETIONS_WAIT_MS, deletionTombstones.hydrate()).then((isDone) => {
