@@ -1,4 +1,5 @@
-import { person } from "../world/people";
+import { DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
+import { type Person, person } from "../world/people";
 import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
@@ -6,6 +7,7 @@ import { eventually, type Journeys } from "./journey";
 import { signIn } from "./sign-in";
 
 const ada = person("ada");
+const ben = person("ben");
 const elif = person("elif");
 const path = `/${ada.npub}/hedgerow`;
 
@@ -33,6 +35,44 @@ export const journeys: Journeys = {
     await page.keyboard.press("Escape");
     await page.locator("button:focus").and(button).waitFor();
   },
+
+  "a begun issue goes along to another lead's copy of the repository, and can be copied once that is deleted":
+    async ({ world, visitor }) => {
+      const [index = ""] = DEFAULT_GIT_INDEX_RELAYS;
+      const now = Math.floor(Date.now() / 1000);
+      const announce = (lead: Person, created_at: number) => {
+        const roles = [ada, ben].map(({ pubkey }) => [
+          pubkey === lead.pubkey ? "M" : "m",
+          pubkey,
+          `${now - 900}`,
+        ]);
+        const tags = [
+          ["d", "lighthouse"],
+          ["relays", index],
+          ...roles,
+          ["maintainers", ada.pubkey, ben.pubkey],
+        ];
+        for (const owner of [ada, ben])
+          world.relay(index).publish(owner.sign({ kind: 30617, created_at, tags }));
+      };
+      announce(ada, now - 900);
+      const page = await visitor();
+      await page.goto(`/${ada.npub}/lighthouse/issues`);
+      await page.getByRole("button", { name: "New Issue" }).click();
+      await page.getByLabel("Title").fill("The lamp is out");
+      announce(ben, now);
+      await page.waitForURL(`**/${ben.npub}/lighthouse/issues`);
+      await eventually(async () =>
+        assert.equal(await page.getByLabel("Title").inputValue(), "The lamp is out"),
+      );
+
+      const tags = [["a", `30617:${ben.pubkey}:lighthouse`]];
+      world.relay(index).publish(ben.sign({ kind: 5, tags }));
+      const text = page.getByRole("region", { name: "What you had begun to write" }).getByRole("textbox");
+      await eventually(async () => assert.equal(await text.inputValue(), "The lamp is out"));
+      await page.reload();
+      await eventually(async () => assert.equal(await text.inputValue(), "The lamp is out"));
+    },
 
   "who isn't signed in can report a bug, and sign in for it or stay unknown": async ({ world, visitor }) => {
     const page = await visitor({ phone: true, extension: new ExtensionSigner(elif) });

@@ -3,6 +3,7 @@ import { memo, useEffect, useMemo } from "react";
 import { Navigate, useLocation } from "react-router";
 import { useRepositoryMembershipMutation } from "@/admin/membership/use-membership-mutation";
 import { useCiAvailability } from "@/ci/runs/use-ci-availability";
+import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { type RepoMarkdown, RepoMarkdownContext } from "@/markdown/repository-markdown-context";
@@ -31,6 +32,7 @@ import { useIsLate } from "@/ui/use-is-late";
 import { AnnouncementRepairBanner } from "./announcement-repair-banner";
 import { MaintainerInvitationBanner } from "./invitation-banner";
 import { RepoLifecycleBanner } from "./lifecycle-banner";
+import { MoveToLead } from "./move-to-lead";
 import { RepoHeader } from "./repo-header";
 import { RepoSubPage } from "./sub-page";
 import { SubPagePlaceholder } from "./sub-page-placeholder";
@@ -59,7 +61,11 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
   const visitor = useActivePubkey();
   const isStateSettled = page.states.stateReading !== "loading";
   const membership = useRepositoryMembershipMutation(resolved);
-  if (page.leadPath) return <Navigate replace to={page.leadPath} state={location.state} />;
+  const lead = repo?.leadResolution.leadMaintainer;
+  if (page.leadPath && lead !== undefined) {
+    const copyOf = (owner: string) => repoCoordinate(owner, address.identifier);
+    return <MoveToLead copy={copyOf(address.pubkey)} leadCopy={copyOf(lead)} leadPath={page.leadPath} />;
+  }
   // Who was just signed out, or switched accounts, is done here.
   if (resolution.privateProbe.status === "closed") return <Navigate replace to="/" />;
 
@@ -186,7 +192,9 @@ function PageBody({
           backPath="/"
           backLabel="Back to repositories"
           searchMoreActive
-        />
+        >
+          {searchOutcome.deleted && <BegunIssue subject={repoCoordinate(pubkey, identifier)} />}
+        </EventNotFoundPanel>
         {searchOutcome.deleted && <OtherCopies pubkey={pubkey} identifier={identifier} />}
       </>
     );
@@ -199,6 +207,13 @@ const copiesOfDeleted = new LazyPart(async () => (await import("./copies-of-dele
 function OtherCopies(props: { pubkey: string; identifier: string }) {
   const Copies = useLazyPart(copiesOfDeleted);
   return Copies && <Copies {...props} />;
+}
+
+const begunTexts = new LazyPart(async () => (await import("@/conversation/drafts/begun-texts")).BegunTexts);
+
+function BegunIssue(props: { subject: RepoCoordinate }) {
+  const Texts = useLazyPart(begunTexts);
+  return Texts && <Texts {...props} />;
 }
 
 interface OpenRepositoryProps {

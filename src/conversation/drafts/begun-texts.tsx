@@ -7,13 +7,17 @@ import { useCopyValue } from "@/ui/copy-field";
 import { draftKey, draftScopesAbout, readDraftEntry } from "./draft-store";
 import { useTextsTakenAlong } from "./use-draft";
 
-/** For the place of an item that is gone: what its reader had begun to write there, to take it elsewhere. */
-export function BegunTexts({ itemId }: { itemId: string }) {
-  useTextsTakenAlong(itemId);
+/**
+ * For the place of an item or a repository that is gone: what its reader had begun to write there, to take it elsewhere. It
+ * is named by its id or its coordinate.
+ */
+export function BegunTexts({ subject }: { subject: string }) {
+  useTextsTakenAlong(subject);
   const pubkey = useActivePubkey();
-  const texts = draftScopesAbout(pubkey, itemId).map(
-    (scope) => readDraftEntry(draftKey(pubkey, scope)).draft.body,
-  );
+  const texts = draftScopesAbout(pubkey, subject).map((scope) => {
+    const { draft } = readDraftEntry(draftKey(pubkey, scope));
+    return [draft.subject, draft.body].filter((text) => text.trim() !== "").join("\n\n");
+  });
   if (texts.length === 0) return null;
   return (
     <section aria-label="What you had begun to write" className="space-y-2">

@@ -62,9 +62,16 @@ export function parseInlineDraftKey(key: string): InlineDraftLocation | undefine
   }
 }
 
+const placeOf = (scope: string) => scope.slice(scope.indexOf(":") + 1);
+
+/** Whether people write there about the item with this id, or for the repository with this coordinate. */
+export function isScopeAbout(scope: string, subject: string): boolean {
+  return `${placeOf(scope)}:`.startsWith(`${subject}:`);
+}
+
 /** Whether the place is known to lie in a private repository. */
 export function isPrivateScope(scope: string): boolean {
-  const place = scope.slice(scope.indexOf(":") + 1);
+  const place = placeOf(scope);
   const repository = toRepoCoordinate(place);
   return repository ? isPrivateCoordinate(repository) : isPrivateEventId(place.split(":")[0] ?? "");
 }

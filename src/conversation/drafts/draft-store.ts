@@ -1,7 +1,7 @@
 import { forgetWithAccount } from "@/device/account-data";
 import type { UploadTags } from "@/events/discussion/content-tags";
 import { cutSecretKeys } from "@/lib/identifier-patterns";
-import { isPrivateScope } from "./draft-scopes";
+import { isPrivateScope, isScopeAbout } from "./draft-scopes";
 
 // What people have typed and not sent yet. It stays on this device, for the account that typed it.
 
@@ -241,6 +241,12 @@ export function moveDraft(from: string, to: string): void {
   if (!saved || readDraftEntry(to).saved) writeDraft(from, EMPTY_DRAFT);
 }
 
+/** The place itself has moved: whatever anybody began there on this device goes on in the new one. */
+export function moveDraftsOfScope(from: string, to: string): void {
+  for (const key of writtenDraftKeys())
+    if (scopeOf(key) === from) moveDraft(key, key.slice(0, -from.length) + to);
+}
+
 /** The listener is called at every change of any draft. */
 export function subscribeDrafts(listener: () => void): () => void {
   draftListeners.add(listener);
@@ -256,12 +262,15 @@ export function writtenDraftKeys(): ReadonlySet<string> {
   return writtenKeys;
 }
 
-/** The places where somebody has begun to write about an item, its lines and its comments. */
-export function draftScopesAbout(pubkey: string | undefined, itemId: string): string[] {
+/**
+ * The places where somebody has begun to write about an item, its lines and its comments, or for a repository: the subject
+ * is the item's id, or the coordinate.
+ */
+export function draftScopesAbout(pubkey: string | undefined, subject: string): string[] {
   return [...writtenDraftKeys()]
     .filter((key) => key.startsWith(draftKey(pubkey, "")))
     .filter(
-      (key) => scopeOf(key).split(":")[1] === itemId || readDraftEntry(key).draft.answered?.itemId === itemId,
+      (key) => isScopeAbout(scopeOf(key), subject) || readDraftEntry(key).draft.answered?.itemId === subject,
     )
     .map(scopeOf);
 }

@@ -53,8 +53,8 @@ function takeAlongAtSignIn(findScopes: () => readonly string[]): () => void {
 }
 
 /** For the page of an item: some of what was begun there has no field now, since a file or a thread is closed. */
-export function useTextsTakenAlong(itemId: string): void {
-  useEffect(() => takeAlongAtSignIn(() => draftScopesAbout(undefined, itemId)), [itemId]);
+export function useTextsTakenAlong(subject: string): void {
+  useEffect(() => takeAlongAtSignIn(() => draftScopesAbout(undefined, subject)), [subject]);
 }
 
 /** What the active account is writing in this place. Every change is kept at once. */

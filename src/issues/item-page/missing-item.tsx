@@ -39,7 +39,7 @@ export function MissingItem(props: MissingItemProps) {
   const isHeld = useEventById(itemId) !== undefined;
   const isLate = useIsLate(NOT_FOUND_DELAY_MS);
   if (!isHex64(itemId)) return <ItemOfNumber number={itemId} {...words} />;
-  const begunTexts = isLate && <BegunTexts itemId={itemId} />;
+  const begunTexts = isLate && <BegunTexts subject={itemId} />;
   if (!isHeld && search && isLate && !search.found)
     return (
       <EventNotFoundPanel

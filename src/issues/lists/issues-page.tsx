@@ -1,18 +1,20 @@
 import { memo, useCallback } from "react";
+import { BegunTexts } from "@/conversation/drafts/begun-texts";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { repoCoordinate } from "@/events/coordinates";
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import { StatusIcon } from "@/repo/items/item-status";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { useRepoContext } from "@/repo/repo-context";
 import { PageHead } from "@/ui/page-head";
-import { NewIssueButton } from "../new-issue/new-issue-dialog";
+import { NewIssueButton, takesIssues } from "../new-issue/new-issue-dialog";
 import { ItemListBox } from "./item-list-box";
 import { ItemRow, itemPath } from "./item-rows";
 import { ListToolbar } from "./list-toolbar";
 import { useItemList } from "./use-item-list";
 
 export function IssuesPage() {
-  const { repo, basePath } = useRepoContext();
+  const { repo, basePath, pubkey, identifier } = useRepoContext();
   const { issues, reading, askAgain } = useRepoItems();
   const { view, sorting, choices, shown, isFiltered } = useItemList("issues", issues);
   const showRow = useCallback(
@@ -26,6 +28,7 @@ export function IssuesPage() {
         description={repo.description || "Browse issues for this repository"}
       />
       <h1 className="sr-only">Issues</h1>
+      {!takesIssues(repo) && <BegunTexts subject={repoCoordinate(pubkey, identifier)} />}
       <ListToolbar list="issues" view={view} sorting={sorting} choices={choices} />
       <ItemListBox
         variant="issue"

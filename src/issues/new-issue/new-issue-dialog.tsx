@@ -3,6 +3,7 @@ import { useMemo, useState } from "react";
 import { newIssueDraftScope } from "@/conversation/drafts/draft-scopes";
 import { draftKey } from "@/conversation/drafts/draft-store";
 import { useDraft } from "@/conversation/drafts/use-draft";
+import type { RepositoryView } from "@/events/authority/repository-view";
 import { repoCoordinate } from "@/events/coordinates";
 import { useIsBuzzRepo, useRepoContext } from "@/repo/repo-context";
 import { Button } from "@/ui/controls/button";
@@ -11,6 +12,11 @@ import { Skeleton } from "@/ui/controls/skeleton";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 
 const newIssueForm = new LazyPart(async () => (await import("./new-issue-form")).NewIssueForm);
+
+/** Whoever had begun to write one for a repository that is over finds the text on its page. */
+export function takesIssues({ coordinateStatus }: RepositoryView): boolean {
+  return coordinateStatus !== "archived" && coordinateStatus !== "deleted";
+}
 
 /**
  * Opens the form of a new issue, which also comes back by itself with what somebody left unfinished. What they begin
@@ -31,8 +37,7 @@ export function NewIssueButton() {
   if (isSignedInSince || forms[key] === undefined)
     setForms({ ...forms, [anonymousKey]: undefined, [key]: hasDraft });
 
-  const isOver = repo.coordinateStatus === "archived" || repo.coordinateStatus === "deleted";
-  if (isOver || isBuzz || repo.confirmedMemberCoordinates.length === 0) return null;
+  if (!takesIssues(repo) || isBuzz || repo.confirmedMemberCoordinates.length === 0) return null;
   return (
     <>
       <Button
