@@ -229,6 +229,17 @@ describe("what each change writes", () => {
       "M C 40 5000 | M A 5000 | m B 40 | maintainers A B",
     ],
     [
+      "somebody accepts late who had followed the lead of another repository until now",
+      [
+        announcement(A, "M A | m B 1000"),
+        announcement(C, "M C | m B 40 4000"),
+        announcement(B, "M C 40 | m B 40"),
+      ],
+      B,
+      { type: "accept" },
+      "M C 40 5000 | M A 5000 | m B 5000 | maintainers A B",
+    ],
+    [
       "an invitation to somebody who left, and whom only a colleague had listed",
       [
         announcement(A, "M A | m C 10"),

@@ -17,6 +17,7 @@ import {
   heldUntil,
   lasts,
   type RoleSpan,
+  spansBeside,
   spansOf,
   tagsOfSpans,
 } from "@/events/authority/role-spans";
@@ -112,9 +113,14 @@ function recordsOfFollower(
   const ofSelf = aboutItsAuthor(self, records);
   const isHere =
     ownRole === "begins" || (ownRole === "stays" && lasts(spansOf(ofSelf.filter(isOfMaintainer))));
-  const own = agreedSpans(self, ofSelf, known, leads);
-
   const formerLeads = records.filter(isLead).filter(({ subject }) => subject !== lead);
+  // Under somebody whom the lead's list never names they maintained another repository, with colleagues who had no say here.
+  const ofLead = known.filter(({ author }) => author === lead);
+  const elsewhere = formerLeads.filter(
+    ({ subject }) => subject !== self && ofLead.length > 0 && !ofLead.some(isAbout(subject)),
+  );
+  const own = commonSpans(agreedSpans(self, ofSelf, known, leads), spansBeside(spansOf(elsewhere)));
+
   const standing = standingRoles(view);
   const listedByLead = standing.find(({ event }) => event.pubkey === lead)?.listedMaintainers;
   // A copy from before there were roles names no lead: that of whom only this list links to the new one would part from it.
