@@ -135,38 +135,43 @@ it("goes on counting who named only somebody whom the lead had removed and a col
 });
 
 describe("whoever was removed and names a crowd", () => {
-  const crowd = Array.from({ length: 80 }, (_, number) => number.toString(16).padStart(64, "1"));
+  const keys = (count: number) =>
+    Array.from({ length: count }, (_, number) => number.toString(16).padStart(64, "1"));
   const naming = (pubkeys: readonly string[], times: (position: number) => string) =>
     pubkeys.map((pubkey, position) => `m ${pubkey} ${times(position)}`).join(" | ");
-  const thousands = Array.from({ length: 20_000 }, (_, number) => number.toString(16).padStart(64, "1"));
-  const times = (start: number) => Array.from({ length: 10 }, (_, number) => start + number).join(" ");
 
-  it.each<[string, NostrEvent[]]>([
-    [
-      "of thousands",
-      [announcement(B, `M A 100 | m B 100 | ${naming(thousands, (n) => `${100 + n} ${90_000 + n}`)}`)],
-    ],
-    [
-      "whose members name each other, for hundreds of short times",
-      [
-        announcement(B, `M A 100 | m B 100 | ${naming(crowd, () => "100 3000")}`),
-        ...crowd.map((self, place) =>
-          announcement(self, `m B 100 | ${naming(crowd, (n) => times(place * 600 + n * 10))}`),
-        ),
-      ],
-    ],
-  ])("slows nobody down: %s", (_, events) => {
-    const { roleHistory } = repositoryOf(A, announcement(A, "M A | m B 100 4000"), ...events);
+  it("slows nobody down with thousands", () => {
+    const named = naming(keys(20_000), (position) => `${100 + position} ${90_000 + position}`);
+    const { roleHistory } = repositoryOf(
+      A,
+      announcement(A, "M A | m B 100 4000"),
+      announcement(B, `M A 100 | m B 100 | ${named}`),
+    );
     const start = performance.now();
     expect(provenSpans(roleHistory, "m", B)).toEqual([[100, 4000]]);
     expect(performance.now() - start).toBeLessThan(5_000);
+  });
+
+  it("adds few times at which somebody else may have counted, however many these name for each other", () => {
+    const crowd = keys(60);
+    const short = (start: number) => Array.from({ length: 10 }, (_, number) => start + number).join(" ");
+    const { roleHistory } = repositoryOf(
+      A,
+      announcement(A, "M A | m B 100 4000"),
+      announcement(B, `M A 100 | m B 100 | ${naming(crowd, () => "100 3000")}`),
+      ...crowd.map((self, place) =>
+        announcement(self, `m B 100 | ${naming(crowd, (position) => short(place * 600 + position * 10))}`),
+      ),
+    );
+    const records = roleHistory.authorHistories.flatMap((author) => author.records);
+    expect(new Set(records.flatMap(({ boundaries }) => boundaries)).size).toBeLessThan(10_000);
   });
 
   it("takes nobody’s place whom another one had brought in who has gone", () => {
     const { roleHistory } = repositoryOf(
       A,
       announcement(A, "M A | m B 100 4000 | m C 100 4000"),
-      announcement(B, `M A 100 | m B 100 | ${naming(crowd, () => "100")}`),
+      announcement(B, `M A 100 | m B 100 | ${naming(keys(80), () => "100")}`),
       announcement(C, "M A 100 | m C 100 | m D 100"),
       announcement(D, "M A 100 | m C 100 | m D 100"),
     );
