@@ -12,7 +12,7 @@ import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { RepositoryState } from "@/events/repository/state-event";
 import { openGitServers } from "@/git/access/open-git-servers";
-import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
+import type { OpenServers } from "@/git/push/read-refs-to-keep";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import type { SignerAccount } from "@/identity/accounts/use-signer-account";
 import { graspServiceEndpoint } from "@/lib/grasp-service-address";
@@ -42,7 +42,7 @@ import {
 } from "./publication-checks";
 import { loadMembershipRelayView, type MembershipRelayView } from "./relay-view";
 import { rosterChangeOf } from "./roster-role-tags";
-import { takeOverBranches } from "./take-over-branches";
+import { findBranchesToTakeOver, takeOverBranches } from "./take-over-branches";
 
 const ACKNOWLEDGEMENT_LIMIT_MS = 15_000;
 
@@ -97,10 +97,7 @@ export async function changeMembership(
         elsewhere: [],
         rival: toSign && !isDatedAhead(toSign.state) ? toSign.state : undefined,
       }
-    : toSign && {
-        ...toSign,
-        elsewhere: await readRefsToKeep(known.view, toSign.state, openServers, toSign.rival),
-      };
+    : await findBranchesToTakeOver(known.view, plan, latest, openServers);
   const signed = await signMembershipChange(account, plan.template);
   // Approving may take a minute, in which another window or device changed the same announcement.
   const refuseIfChanged = () => {

@@ -1,11 +1,14 @@
 import "fake-indexeddb/auto";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { A, announcement, B, repositoryOf } from "@/events/authority/test-announcements";
 import { repoCoordinate } from "@/events/coordinates";
 import { RepositoryStateFactory } from "@/events/repository/state-event";
+import { sampleEvent } from "@/events/sample-event";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { isNewerEvent, unixNow } from "@/lib/newest-first";
 import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
 import { person } from "../../../world/people";
-import { takeOverBranches } from "./take-over-branches";
+import { findBranchesToTakeOver, takeOverBranches } from "./take-over-branches";
 
 const [ada, ben] = [person("ada"), person("ben")];
 const ofAda = repoCoordinate(ada.pubkey, "docs");
@@ -43,4 +46,33 @@ test("what a colleague pushes meanwhile counts for more, though their clock is t
     },
   });
   expect.assertions(2);
+});
+
+vi.mock("@/git/push/push-ref-update", () => ({
+  readRefsNow: async () => [new Map([["refs/heads/main", { commitId: "2" }]])],
+}));
+
+test("before somebody comes back with a git server of their own, what a colleague had merged who is gone is signed", async () => {
+  const latest = sampleEvent({ kind: 30618, created_at: 50_000, tags: [["refs/heads/main", "1"]] });
+  const server = `https://one.example/${ada.npub}/docs.git`;
+  const repo = {
+    ...repositoryOf(
+      A,
+      announcement(A, "M A 10 | m B 10 20 | m C 10 60000"),
+      announcement(B, "M A 10 | m B 10"),
+    ),
+    cloneUrls: [server],
+    graspCloneUrls: [server],
+  };
+  const pool = { getCommitHistory: async () => [{ hash: "2" }, { hash: "1" }], dispose() {} };
+  const findWith = (cloneUrls: string[]) =>
+    findBranchesToTakeOver(
+      repo,
+      { after: { ...repo, cloneUrls }, toSign: undefined },
+      latest,
+      async () => pool as unknown as GitServerPool,
+    );
+  const elsewhere = [{ name: "refs/heads/main", commitId: "2" }];
+  expect(await findWith([server, "https://two.example/docs.git"])).toMatchObject({ elsewhere });
+  expect(await findWith([server])).toBeUndefined();
 });
