@@ -181,3 +181,18 @@ test("whoever begins to lead takes no commit back that the team has which they b
   const { takeOver } = await readRepairedBranches(repo, own, leading, async () => undefined);
   expect(takeOver?.state).toBe(newest);
 });
+
+test("whoever follows a lead goes on from what a colleague of theirs merged last, whom the own page never met", async () => {
+  served.refs = {};
+  copies.set(A, announcement(A, "M A 10 | m C 10"));
+  copies.set(C, announcement(C, "M A 10 | m C 10"));
+  const [older, merged] = [A, C].map((pubkey, place) =>
+    sampleEvent({ kind: 30618, pubkey, created_at: 100 + place, tags: [["refs/heads/main", pubkey]] }),
+  );
+  states.all = [older, merged];
+  const own = announcement(B, "M B 10");
+  const openServers = (async () => undefined) as unknown as OpenServers;
+  const following = announcement(B, "M B 10 900 | M A 900 | m B 900", 2000);
+  const { takeOver } = await readRepairedBranches(repositoryOf(B, own), own, following, openServers);
+  expect(takeOver?.state).toBe(merged);
+});

@@ -1,6 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles";
 import { standingAnnouncements } from "@/events/authority/maintainer-graph";
+import { peopleOfRepository } from "@/events/authority/people-of-repository";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { isRole } from "@/events/authority/role-record";
@@ -93,6 +94,8 @@ function repairedTeam(
 }
 
 const STATES_MS = 5_000;
+/** For the lead, their colleagues, and whom these brought in. */
+const MOST_ROUNDS = 3;
 
 /** The page knows neither the copies of people whom only the new records name, nor what branches they signed. */
 async function readNamed(
@@ -100,21 +103,30 @@ async function readNamed(
   { pubkey, tags }: NostrEvent,
 ): Promise<Record<"announcements" | "states", readonly NostrEvent[]>> {
   const named = tags.flatMap(([name, subject]) => (isRole(name) && subject ? [subject] : []));
-  const people = unique([pubkey, ...named, ...repo.discoveryPubkeys]);
-  const announcementsOf = () =>
-    people.flatMap(
-      (person) => eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, person, repo.identifier) ?? [],
-    );
-  const ofOthers = repo.isPrivate ? [] : announcementsOf().flatMap(getRepoRelays);
-  const relays = normalizeRelayUrlList([...repo.relays, ...ofOthers]);
+  const announcementOf = (person: string) =>
+    eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, person, repo.identifier);
   const kinds = [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND];
-  const { events } = await askRelays(relays, [{ kinds, authors: people, "#d": [repo.identifier] }], {
-    deadline: Date.now() + STATES_MS,
-    retryCount: 0,
-    isEnough: ({ size }) => size >= relays.length,
-  });
-  for (const event of events) eventStore.add(event);
-  return { announcements: announcementsOf(), states: findRepositoryStates(repo.identifier, people) };
+  const announcementsOf = (people: readonly string[]) =>
+    people.flatMap((person) => announcementOf(person) ?? []);
+  let people: string[] = [];
+  let found = unique([pubkey, ...named, ...repo.discoveryPubkeys]);
+  // Their colleagues may have signed branches too.
+  for (let round = 0; round < MOST_ROUNDS && found.length > people.length; round++) {
+    people = found;
+    const ofOthers = repo.isPrivate ? [] : announcementsOf(people).flatMap(getRepoRelays);
+    const relays = normalizeRelayUrlList([...repo.relays, ...ofOthers]);
+    const { events } = await askRelays(relays, [{ kinds, authors: people, "#d": [repo.identifier] }], {
+      deadline: Date.now() + STATES_MS,
+      retryCount: 0,
+      isEnough: ({ size }) => size >= relays.length,
+    });
+    for (const event of events) eventStore.add(event);
+    found = unique([
+      ...people,
+      ...named.flatMap((person) => [...peopleOfRepository(person, announcementOf)]),
+    ]);
+  }
+  return { announcements: announcementsOf(people), states: findRepositoryStates(repo.identifier, people) };
 }
 
 const shortName = ({ name }: PlacedRef) => shortRefName(name);
