@@ -86,17 +86,20 @@ interface ServedCopy {
   readonly isOfLead: boolean;
 }
 
+/** Without the servers that moderators bring along: these are read from, and have no say about branches. */
 export function servedCopies(
-  { graspCloneUrls, cloneUrlProvenance, leadResolution }: RepositoryView,
+  { graspCloneUrls, cloneUrlProvenance, confirmedModerators, leadResolution }: RepositoryView,
   refsAt: (cloneUrl: string, place: number) => ServedCopy["refs"],
 ): ServedCopy[] {
-  const lead = leadResolution.leadMaintainer;
-  const ofLead = new Set(cloneUrlProvenance.flatMap(({ pubkey, value }) => (pubkey === lead ? value : [])));
-  return graspCloneUrls.map((cloneUrl, place) => ({
-    cloneUrl,
-    refs: refsAt(cloneUrl, place),
-    isOfLead: ofLead.has(cloneUrl),
-  }));
+  const urlsOf = (people: readonly (string | undefined)[]) =>
+    new Set(cloneUrlProvenance.flatMap(({ pubkey, value }) => (people.includes(pubkey) ? value : [])));
+  const ofLead = urlsOf([leadResolution.leadMaintainer]);
+  const ofModerators = urlsOf(confirmedModerators);
+  return graspCloneUrls.flatMap((cloneUrl, place) =>
+    ofModerators.has(cloneUrl)
+      ? []
+      : { cloneUrl, refs: refsAt(cloneUrl, place), isOfLead: ofLead.has(cloneUrl) },
+  );
 }
 
 /** The branches as somebody signs them in place of whoever goes. */

@@ -1,6 +1,6 @@
 import { npubEncode } from "nostr-tools/nip19";
 import { expect, test, vi } from "vitest";
-import { A, announcement, B, repositoryOf } from "@/events/authority/test-announcements";
+import { A, announcement, B, C, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import type { GitServerPool } from "../pool/git-server-pool";
 import { readRefsToKeep } from "./read-refs-to-keep";
@@ -64,3 +64,17 @@ test.each<[what: string, refs: (Refs | undefined)[], kept: Refs | "refused", ofR
     expect(found).toEqual(kept);
   },
 );
+
+test("a moderator moves no branch, however many git servers they announce", async () => {
+  const urlsOf = (pubkey: string, hosts: string[]) =>
+    hosts.map((host) => `https://${host}.example/${npubEncode(pubkey)}/docs.git`);
+  const repo = repositoryOf(
+    A,
+    announcement(A, `M A 10 | m B 10 60000 | o C 10 | clone ${urlsOf(A, ["one"]).join(" ")}`),
+    announcement(C, `M A 10 | o C 10 | clone ${urlsOf(C, ["two", "three"]).join(" ")}`),
+  );
+  expect(repo.graspCloneUrls).toHaveLength(3);
+  servers.refs = repo.graspCloneUrls.map((url) => (url.includes("//one.") ? signed : ahead));
+  const pool = { getCommitHistory } as unknown as GitServerPool;
+  expect(await readRefsToKeep(repo, latest, pool)).toEqual([]);
+});

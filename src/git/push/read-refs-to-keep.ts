@@ -47,11 +47,11 @@ async function askForRefsToKeep(
   const { graspCloneUrls } = repo;
   const earlier = [...findEarlierStates(repo), ...(returning ? [returning] : [])];
   const served = await readRefsNow(pool, graspCloneUrls);
-  if (!served.some((refs) => refs !== undefined))
+  const copies = servedCopies(repo, (_, place) => served[place]);
+  if (copies.length > 0 && copies.every(({ refs }) => refs === undefined))
     throw new Error(
       "None of the git servers tells which branches it has. Somebody who is gone may have pushed some, which would be lost, so nothing was changed. Try again when the servers answer.",
     );
-  const copies = servedCopies(repo, (_, place) => served[place]);
   const kept: PlacedRef[] = [];
   for (const { instead, isUnconfirmed, ...ref } of findRefsToKeep(latest, copies, earlier)) {
     if (instead !== undefined && !(await isBuiltOn(ref.commitId, instead, pool))) continue;
