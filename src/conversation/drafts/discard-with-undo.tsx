@@ -2,7 +2,7 @@ import { accounts } from "@/identity/accounts/accounts";
 import { ToastButton } from "@/ui/feedback/toast-button";
 import { toast } from "@/ui/feedback/toast-store";
 import { keysOnTheirWay } from "../composer/texts-on-their-way";
-import { discardDraft } from "./draft-store";
+import { discardDraft, draftKey, moveDraft } from "./draft-store";
 
 const UNDO_SHOWN_MS = 10_000;
 
@@ -20,6 +20,10 @@ export function discardWithUndo(key: string, onUndo = () => {}): void {
     // What is private has gone with whoever logged out meanwhile.
     if (!isSent && (!writer || accounts.getAccountForPubkey(writer.pubkey))) {
       restore();
+      const reader = accounts.active;
+      // Whoever has signed in since takes it along.
+      if (!writer && reader)
+        moveDraft(key, key.replace(draftKey(undefined, ""), draftKey(reader.pubkey, "")));
       onUndo();
     }
     notice.dismiss();

@@ -2,9 +2,11 @@
 import { act, renderHook } from "@testing-library/react";
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import { nsecEncode } from "nostr-tools/nip19";
+import { isValidElement } from "react";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { accounts } from "@/identity/accounts/accounts";
 import { containsSecretKey } from "@/lib/identifier-patterns";
+import { useToast } from "@/ui/feedback/toast-store";
 import { inlineDraftKey, inlineDraftPrefix, parseInlineDraftKey } from "./draft-scopes";
 import {
   discardDraft,
@@ -181,6 +183,18 @@ it("whoever signs in takes along what they began on the open page, also where no
   act(() => accounts.setActive(ada));
   const bodies = [place, scope, "comment:other"].map((each) => storedBody(draftKey(ada.pubkey, each)));
   expect(bodies).toEqual(["On a line", "An answer", ""]);
+});
+
+it("what somebody discarded before they signed in comes back where they write now", async () => {
+  accounts.clearActive();
+  const composer = open();
+  write(composer, "An hour's work");
+  act(() => composer.current.discard());
+  await act(async () => accounts.setActive(ada));
+  const undo = renderHook(useToast).result.current?.action?.controls;
+  if (!isValidElement<{ onClick: () => void }>(undo)) throw new Error("Nothing is offered");
+  act(() => undo.props.onClick());
+  expect(composer.current.draft.body).toBe("An hour's work");
 });
 
 it("a page that comes back after its reader went elsewhere doesn't write over what was written meanwhile", () => {
