@@ -265,8 +265,13 @@ export const journeys: Journeys = {
     await openSettings(page);
     const rename = async (name: string) => {
       signer.isAway = true;
-      await page.getByLabel("Name", { exact: true }).fill(name);
+      const field = page.getByLabel("Name", { exact: true });
+      await field.fill(name);
       await page.getByRole("button", { name: "Save changes" }).click();
+      await page.getByRole("button", { name: "Saving…" }).waitFor();
+      await field.focus();
+      await page.keyboard.type("!");
+      assert.equal(await field.inputValue(), name, "what is typed while saving would be lost");
       await page.getByRole("link", { name: /^Issues/ }).click();
       await page.waitForURL("**/issues");
       signer.isAway = false;

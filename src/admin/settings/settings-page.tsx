@@ -104,7 +104,11 @@ function SettingsForm(own: OwnRepository) {
 
   return (
     <>
-      <div ref={sections} className="mx-auto flex max-w-3xl flex-col gap-4 px-4 py-6">
+      <div
+        ref={sections}
+        inert={isSaving}
+        className="inert:opacity-60 mx-auto flex max-w-3xl flex-col gap-4 px-4 py-6"
+      >
         <PageHead title={`Settings · ${repo.name}`} />
         <div className="space-y-2">
           <BackLink to={`${basePath}/about`} label="Back to About" />
