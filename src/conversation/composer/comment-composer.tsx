@@ -20,7 +20,6 @@ import { toast } from "@/ui/feedback/toast-store";
 import { useAction } from "@/ui/feedback/use-action";
 import { postCommentAction } from "../actions/comment-actions";
 import { setItemStatusAction } from "../actions/item-actions";
-import { useAnsweredComment } from "../drafts/answers-to-deleted";
 import { replyDraftScope } from "../drafts/draft-scopes";
 import { clearDraft } from "../drafts/draft-store";
 import { useDraft } from "../drafts/use-draft";
@@ -56,8 +55,7 @@ export function CommentComposer({
 }: CommentComposerProps) {
   const pubkey = useActivePubkey();
   const scope = replyDraftScope(parentEvent.id);
-  const draft = useDraft(scope);
-  useAnsweredComment(draft, parentEvent, rootEvent.id);
+  const draft = useDraft(scope, parentEvent, rootEvent.id);
   const { isSending, sendOnce, isShown, signInToSend } = useSending(scope);
   const anonymousId = useId();
   const [isAnonymous, setAnonymous] = useState(false);

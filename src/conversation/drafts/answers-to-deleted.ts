@@ -1,4 +1,3 @@
-import type { NostrEvent } from "applesauce-core/helpers/event";
 import { useEffect } from "react";
 import { merge } from "rxjs";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
@@ -12,20 +11,6 @@ import {
   subscribeWrittenDraftKeys,
   writtenDraftKeys,
 } from "./draft-store";
-import type { Draft } from "./use-draft";
-
-/** For the field of an answer: the draft remembers which comment it is about, which may be gone when it is looked for. */
-export function useAnsweredComment(
-  { hasDraft, draft, update }: Draft,
-  comment: NostrEvent | undefined,
-  itemId: string,
-): void {
-  const isNamed = draft.answered !== undefined;
-  useEffect(() => {
-    if (comment && comment.id !== itemId && hasDraft && !isNamed)
-      update("answered", { id: comment.id, author: comment.pubkey, itemId });
-  }, [comment, itemId, hasDraft, isNamed, update]);
-}
 
 /** What somebody was answering to a comment that is deleted goes on at the end of the discussion, where it is seen. */
 export function useAnswersToDeleted(itemId: string): void {

@@ -4,6 +4,7 @@ import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import { nsecEncode } from "nostr-tools/nip19";
 import { isValidElement } from "react";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { sampleEvent } from "@/events/sample-event";
 import { accounts } from "@/identity/accounts/accounts";
 import { containsSecretKey } from "@/lib/identifier-patterns";
 import { useToast } from "@/ui/feedback/toast-store";
@@ -62,6 +63,19 @@ it("each word lies on the device at once, for the account that wrote it", () => 
   act(() => composer.current.update("labels", ["garden"]));
   expect(localStorage.getItem(keyOf(ada))).toBeNull();
   expect(composer.current).toMatchObject({ hasDraft: false, draft: { labels: ["garden"] } });
+});
+
+it("an answer names its comment from the first letter on, and no other window writes into it for that", () => {
+  const comment = sampleEvent({ kind: 1111 });
+  const composer = renderHook(() => useDraft(scope, comment, "item")).result;
+  write(composer, "w");
+  const answered = { id: comment.id, author: comment.pubkey, itemId: "item" };
+  expect(parseDraftRecord(localStorage.getItem(keyOf(ada))).answered).toEqual(answered);
+
+  const unnamed = JSON.stringify({ body: "wo" });
+  inAnotherWindow(keyOf(ada), unnamed);
+  expect(composer.current.draft.body).toBe("wo");
+  expect(localStorage.getItem(keyOf(ada))).toBe(unnamed);
 });
 
 it("sending removes the text that was sent and nothing else", () => {

@@ -1,3 +1,4 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
 import { useCallback, useEffect, useMemo, useSyncExternalStore } from "react";
 import { from, pairwise, switchMap } from "rxjs";
 import { accounts } from "@/identity/accounts/accounts";
@@ -57,17 +58,26 @@ export function useTextsTakenAlong(subject: string): void {
   useEffect(() => takeAlongAtSignIn(() => draftScopesAbout(undefined, subject)), [subject]);
 }
 
-/** What the active account is writing in this place. Every change is kept at once. */
-export function useDraft(scope: string): Draft {
+/**
+ * What the active account is writing in this place. Every change is kept at once. An answer remembers which comment on the
+ * item it is about, since that may be gone when it is looked for. It does so from its first letter on: whichever window named
+ * the comment later would bring back the text as it was then.
+ */
+export function useDraft(scope: string, comment?: NostrEvent, itemId?: string): Draft {
   const key = draftKey(useActivePubkey(), scope);
   useEffect(() => takeAlongAtSignIn(() => [scope]), [scope]);
   const entry = useSyncExternalStore(subscribeDrafts, () => readDraftEntry(key));
   const update: Draft["update"] = useCallback(
     (field, value) => {
       const { draft } = readDraftEntry(key); // several changes may come before the next picture
-      writeDraft(key, { ...draft, [field]: typeof value === "function" ? value(draft[field]) : value });
+      const answered =
+        comment && itemId !== undefined && comment.id !== itemId
+          ? { id: comment.id, author: comment.pubkey, itemId }
+          : draft.answered;
+      const changed = typeof value === "function" ? value(draft[field]) : value;
+      writeDraft(key, { ...draft, answered, [field]: changed });
     },
-    [key],
+    [key, comment, itemId],
   );
   const { draft, saved } = entry;
   const clear = useCallback(() => clearDraft(draft), [draft]);

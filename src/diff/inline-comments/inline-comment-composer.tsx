@@ -3,7 +3,6 @@ import { postCommentAction, postInlineReviewCommentAction } from "@/conversation
 import { textToSend } from "@/conversation/composer/text-to-send";
 import { useSending } from "@/conversation/composer/use-sending";
 import { WritingForm } from "@/conversation/composer/writing-form";
-import { useAnsweredComment } from "@/conversation/drafts/answers-to-deleted";
 import {
   type InlineDraftLocation,
   inlineDraftKey,
@@ -37,8 +36,7 @@ export function InlineCommentComposer(props: InlineCommentComposerProps) {
   const scope = replyTo
     ? replyDraftScope(replyTo.id)
     : inlineDraftKey(rootEvent.id, parentEvent.id, location);
-  const draft = useDraft(scope);
-  useAnsweredComment(draft, replyTo, rootEvent.id);
+  const draft = useDraft(scope, replyTo, rootEvent.id);
   const { isSending, sendOnce, isShown, signInToSend } = useSending(scope);
 
   const post = () =>
