@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { Lock, SmilePlus, X } from "lucide-react";
-import { useEffect, useMemo, useState } from "react";
+import { useMemo, useState } from "react";
 import { DeletionDialog, type DeletionTexts } from "@/conversation/comments/deletion-dialog";
 import { useEventDeletion } from "@/conversation/comments/use-event-deletion";
 import type { RepoCoordinate } from "@/events/coordinates";
@@ -15,6 +15,7 @@ import { useOptionalRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { useAction } from "@/ui/feedback/use-action";
+import { useEscape } from "@/ui/use-escape";
 import { useFocusAfter } from "@/ui/use-focus-after";
 import { EmojiReactionPicker } from "./emoji-reaction-picker";
 import {
@@ -49,13 +50,7 @@ export function ReactionsBar({
   const isReadOnly = useOptionalRepoContext()?.repo.isPrivate ?? false;
   const [expanded, setExpanded] = useState(false);
   const toggleButton = useFocusAfter(expanded);
-  useEffect(() => {
-    if (!expanded) return;
-    const onKeyDown = ({ key, defaultPrevented }: KeyboardEvent) =>
-      key === "Escape" && !defaultPrevented && setExpanded(false); // what is open above it closes first
-    document.addEventListener("keydown", onKeyDown);
-    return () => document.removeEventListener("keydown", onKeyDown);
-  }, [expanded]);
+  useEscape(expanded, () => setExpanded(false));
   const removal = useEventDeletion(repoCoords, REMOVAL_FAILURE);
   const { busy: sending, run } = useAction(
     (reaction: string) => actionRunner.run(reactAction, event, reaction, repoCoords),

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useState } from "react";
+import { useEscape } from "../use-escape";
 
 /** Ends a selection when people press Escape or press anything outside of what holds it. */
 export function useSelectionEnd(
@@ -6,23 +7,14 @@ export function useSelectionEnd(
   holder: RefObject<HTMLElement | null>,
   onEnd: (by: "escape" | "press") => void,
 ): void {
+  useEscape(isSelected, () => onEnd("escape"));
   useEffect(() => {
     if (!isSelected) return;
-    const leaving = new AbortController();
-    document.addEventListener(
-      "mousedown",
-      ({ target }) => {
-        if (!(target instanceof Node && holder.current?.contains(target))) onEnd("press");
-      },
-      leaving,
-    );
-    document.addEventListener(
-      "keydown",
-      // A dialog or a list that it closes has taken the key.
-      ({ key, defaultPrevented }) => key === "Escape" && !defaultPrevented && onEnd("escape"),
-      leaving,
-    );
-    return () => leaving.abort();
+    const press = ({ target }: MouseEvent) => {
+      if (!(target instanceof Node && holder.current?.contains(target))) onEnd("press");
+    };
+    document.addEventListener("mousedown", press);
+    return () => document.removeEventListener("mousedown", press);
   }, [isSelected, holder, onEnd]);
 }
 
