@@ -98,9 +98,10 @@ export async function saveRepositorySettings(
   const currentState = () =>
     currentReplaceableEvent(REPO_STATE_KIND, pubkey, repo.identifier, repo.confirmedMaintainers);
   const remaining = fields && cloneUrlsWith(fields, repo, pubkey);
-  const isServerNew = remaining !== undefined && without(remaining, repo.cloneUrls).length > 0;
+  // A change of the members looks after the branches itself.
+  const mayHaveToSign = !roster && remaining !== undefined && without(remaining, repo.cloneUrls).length > 0;
   const refsToKeep =
-    state || isServerNew
+    state || mayHaveToSign
       ? await readRefsToKeep(repo, currentState(), openServers).catch((error: unknown) => {
           if (state) throw error;
           return []; // while no server answers, new ones are the way on
@@ -119,7 +120,7 @@ export async function saveRepositorySettings(
   } else if (fields) {
     // A git server that is new here begins with what was signed last. Where somebody gone has pushed since, that has to be
     // signed first: the next push might go on from the older branches.
-    if (isServerNew && refsToKeep.length > 0) {
+    if (mayHaveToSign && refsToKeep.length > 0) {
       const latest = currentState();
       const branches = { state: latest, elsewhere: refsToKeep, rival: latest };
       const signing = actionRunner.run(takeOverBranches, repo, branches);
