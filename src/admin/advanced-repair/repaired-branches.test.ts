@@ -1,6 +1,6 @@
 import { npubEncode } from "nostr-tools/nip19";
 import { expect, test, vi } from "vitest";
-import { A, announcement, B, C, repositoryOf } from "@/events/authority/test-announcements";
+import { A, announcement, B, C, repositoryOf, signedMain } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
 import { readRepairedBranches } from "./repaired-branches";
@@ -28,14 +28,7 @@ test.each([
 ])(
   "whoever ends their own role is told which branches would go with their git server: %s",
   async (_, having, leftBehind) => {
-    const state = sampleEvent({
-      kind: 30618,
-      pubkey: A,
-      tags: [
-        ["d", "docs"],
-        ["refs/heads/main", MAIN],
-      ],
-    });
+    const state = signedMain(A, MAIN);
     states.all = [state];
     const own = announcement(B, `M A 10 | m B 10 | clone ${ofBen}`);
     const repo = repositoryOf(A, announcement(A, `M A 10 | m B 10 | clone ${ofAda}`), own);
@@ -52,16 +45,7 @@ test.each([
 test("whoever carries a repository on alone keeps the branches of their own beside those of the team", async () => {
   const mine = { "refs/heads/mine": "2".repeat(40) };
   served.refs = { "refs/heads/main": MAIN, ...mine };
-  states.all = [
-    sampleEvent({
-      kind: 30618,
-      pubkey: A,
-      tags: [
-        ["d", "docs"],
-        ["refs/heads/main", MAIN],
-      ],
-    }),
-  ];
+  states.all = [signedMain(A, MAIN)];
   const clone = `clone https://b.example/${npubEncode(B)}/docs.git`;
   const own = announcement(B, `M A 10 | m B 10 | ${clone}`);
   const repo = repositoryOf(B, announcement(A, "M A 10 | m B 10 500"), own);
@@ -113,16 +97,7 @@ test("whoever follows a lead that has no role records yet signs their branches, 
 
 test("whoever names another lead signs nothing of theirs while their own team still counts what they sign", async () => {
   served.refs = {};
-  const [ofOwnTeam, ofOther] = [C, A].map((pubkey) =>
-    sampleEvent({
-      kind: 30618,
-      pubkey,
-      tags: [
-        ["d", "docs"],
-        ["refs/heads/main", pubkey],
-      ],
-    }),
-  );
+  const [ofOwnTeam, ofOther] = [C, A].map((pubkey) => signedMain(pubkey, pubkey));
   states.all = [ofOwnTeam, ofOther];
   const own = announcement(B, "M C | m B");
   const repo = repositoryOf(C, announcement(C, "M C | m B"), own);
@@ -136,15 +111,7 @@ test("whoever names another lead signs nothing of theirs while their own team st
 test("whoever begins to lead outdoes a colleague's date that is far ahead: what somebody gone had pushed would not count", async () => {
   copies.clear();
   served.refs = { "refs/heads/main": "2".repeat(40) };
-  const ahead = sampleEvent({
-    kind: 30618,
-    pubkey: A,
-    created_at: 4_000_000_000,
-    tags: [
-      ["d", "docs"],
-      ["refs/heads/main", MAIN],
-    ],
-  });
+  const ahead = signedMain(A, MAIN, 4_000_000_000);
   states.all = [ahead];
   const clone = `clone https://b.example/${npubEncode(B)}/docs.git`;
   const own = announcement(B, `M A 10 | m B 10 | ${clone}`);
@@ -157,18 +124,8 @@ test("whoever begins to lead outdoes a colleague's date that is far ahead: what 
 
 test("whoever begins to lead takes no commit back that the team has which they belong to", async () => {
   served.refs = {};
-  const signed = (pubkey: string, created_at: number, main: string) =>
-    sampleEvent({
-      kind: 30618,
-      pubkey,
-      created_at,
-      tags: [
-        ["d", "docs"],
-        ["refs/heads/main", main],
-      ],
-    });
-  const newest = signed(C, 1200, "2".repeat(40));
-  states.all = [signed(A, 1100, MAIN), newest];
+  const newest = signedMain(C, "2".repeat(40), 1200);
+  states.all = [signedMain(A, MAIN, 1100), newest];
   const own = announcement(B, "maintainers A B");
   const repo = repositoryOf(
     C,

@@ -15,6 +15,7 @@ import {
   E,
   F,
   repositoryOf,
+  signedMain,
 } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import type { MembershipIntent } from "./membership-intent";
@@ -417,15 +418,7 @@ test("colleagues who were here before whoever carries a repository on accept, an
 
 test("the branches stay where they are, whoever joins or goes", () => {
   const signed = (pubkey: string, created_at: number, commit = pubkey) =>
-    sampleEvent({
-      kind: 30618,
-      pubkey,
-      created_at,
-      tags: [
-        ["d", "docs"],
-        ["refs/heads/main", commit],
-      ],
-    });
+    signedMain(pubkey, commit, created_at);
   const plan = (
     actor: string,
     intent: MembershipIntent,

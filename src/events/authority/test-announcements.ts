@@ -1,5 +1,5 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { sampleEvent } from "@/events/sample-event";
 import type { RepositoryView } from "./repository-view";
 import { resolveRepositoryView } from "./resolve-repository";
@@ -32,6 +32,20 @@ export function announcement(
     pubkey: author,
     created_at,
     tags: [["d", identifier], ...roleTags(tags)],
+  });
+}
+
+/** A state in which somebody signs where `main` is. */
+export function signedMain(author: string, commit: string, created_at?: number): NostrEvent {
+  const tags = [
+    ["d", "docs"],
+    ["refs/heads/main", commit],
+  ];
+  return sampleEvent({
+    kind: REPO_STATE_KIND,
+    pubkey: author,
+    ...(created_at !== undefined && { created_at }),
+    tags,
   });
 }
 
