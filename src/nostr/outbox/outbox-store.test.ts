@@ -52,9 +52,10 @@ async function openPage(groups: Record<string, string[] | Promise<string[]>>) {
     reply,
     /** Done when the item shows it. */
     async answer(url: string, answer: Answer) {
-      await vi.waitUntil(() => findSend(url));
-      reply(url, answer);
-      await vi.waitFor(() => expect(rowOf(outbox.items$.value, url)?.attempts.at(-1)?.ok).toBe(answer.ok));
+      const send = await vi.waitUntil(() => findSend(url));
+      send.answer.next(answer);
+      const answered = () => outbox.items$.value.filter((item) => item.id === send.event.id);
+      await vi.waitFor(() => expect(rowOf(answered(), url)?.attempts.at(-1)?.ok).toBe(answer.ok));
     },
   };
 }
