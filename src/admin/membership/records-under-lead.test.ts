@@ -234,13 +234,26 @@ test("nobody gets a role, or a past, by what a moderator or a colleague writes, 
     announcement(F, "M A | m F"),
   );
   expect(textOf(recordsUnderLead(ofNext, B, view, 50))).toBe(
-    "M A 0 50 | M B 50 | m B 10 50 | m A 50 | m F 30 | m E 30 | o C 20",
+    "M A 0 50 | M B 50 | m B 10 50 | m A 50 | m E 30 | m F 30 | o C 20",
   );
   const whereabouts = { view, announcements: view.discoveredAnnouncements, deletions: [] };
   const change = { addPubkeys: [C, F], removePubkeys: [] };
   const invited = textOf(buildChangedRosterTags(ofLead, change, whereabouts, 50));
   expect(invited).toContain("m C 50 |");
   expect(invited).toContain("m F 30 50 50");
+});
+
+test("whom a colleague has removed, or who was in another team, isn't brought in by the old list of a new lead", () => {
+  const own = announcement(B, "M A 10 | m B 10 | m D 20 defer | m E 5 defer");
+  const team = [
+    announcement(A, "M A | m B 10 | m C 10"),
+    announcement(C, "M A 10 | m C 10 | m D 20 30"),
+    announcement(D, "M A 20 | m D 20"),
+    announcement(E, "M B 5 | m E 5"),
+  ];
+  expect(textOf(recordsUnderLead(own, B, repositoryOf(A, own, ...team), 50))).toBe(
+    "M A 0 50 | M B 50 | m B 10 50 | m A 50 | m C 10 | m D 20 30",
+  );
 });
 
 test("whoever takes the lead takes over from the team that they belong to, also where their own copy leads to none of it", () => {

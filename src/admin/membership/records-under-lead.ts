@@ -67,6 +67,8 @@ export function recordsUnderLead(
 
 const isAbout = (subject: string) => (record: RoleRecord) => record.subject === subject;
 const isLead = ({ role }: RoleRecord) => role === "M";
+/** Its end is not left to what others say. */
+const isClear = ({ boundaries }: RoleRecord) => boundaries.at(-1) !== "defer";
 const isOfMaintainer = ({ role }: RoleRecord) => isMaintainerRole(role);
 const tagOf = ({ role, subject, boundaries }: RoleRecord) => [role, subject, ...boundaries.map(String)];
 
@@ -200,9 +202,9 @@ function recordsOfNewLead(
 }
 
 /**
- * Whom a new lead lists: who held a role so far, as the former lead's list has it. Of whom colleagues or only their own
- * word brought in, it says no more than what was true: else a moderator would become a maintainer, since always. Where only
- * people's own word was to say when a role ends, they have it unless they left.
+ * Whom a new lead lists: who held a role so far, as the former lead's list has it. Of whom colleagues brought in, or whose
+ * role the own list leaves to others to end, it says no more than what was true: else a moderator would become a maintainer,
+ * since always, and somebody removed would be back.
  */
 function takeOverList(
   self: string,
@@ -210,17 +212,19 @@ function takeOverList(
   view: RepositoryView,
   now: number,
 ): RoleRecord[] {
-  const { resolvedRecords, selectedMaintainer: former } = view.roleHistory;
-  const isClear = ({ boundaries }: RoleRecord) => boundaries.at(-1) !== "defer";
   const isOfOthers = ({ role, subject }: RoleRecord) => role === "o" || (role === "m" && subject !== self);
-  const ofFormer = resolvedRecords.filter(({ author }) => author === former).filter(isClear);
-  const ofColleagues = resolvedRecords
-    .filter(({ author }) => author !== former && author !== self)
+  if (view.confirmedMaintainers.length === 0) return endedByThemselves(own.filter(isOfOthers), view, now);
+  const { resolvedRecords, selectedMaintainer: former } = view.roleHistory;
+  const proven = [...resolvedRecords, ...own]
     .flatMap(({ role, subject }) => tagsOfSpans(role, subject, provenSpans(view.roleHistory, role, subject)))
     .flatMap((tag) => parseRoleRecord(self, tag) ?? []);
-  const records = new Map(
-    [...ofColleagues, ...own, ...ofFormer].filter(isOfOthers).map((record) => [record.key, record]),
-  );
+  const ofFormer = resolvedRecords.filter(({ author }) => author === former);
+  const records = [...proven, ...[...own, ...ofFormer].filter(isClear)].filter(isOfOthers);
+  return [...new Map(records.map((record) => [record.key, record])).values()];
+}
+
+/** Where nobody leads any more who could tell, people have the role that others' words were to end unless they left. */
+function endedByThemselves(records: readonly RoleRecord[], view: RepositoryView, now: number): RoleRecord[] {
   const declining = standingRoles(view).filter(
     ({ authorDeclinesMaintainership }) => authorDeclinesMaintainership,
   );
@@ -228,7 +232,7 @@ function takeOverList(
     ...declining.map(({ event }) => event.pubkey),
     ...view.deletedAnnouncementTimestamps.keys(),
   ]);
-  return [...records.values()].map((record) => {
+  return records.map((record) => {
     if (isClear(record)) return record;
     const started = record.boundaries.slice(0, -1);
     const isOpenEnded = !hasLeft.has(record.subject);
