@@ -66,8 +66,17 @@ export const journeys: Journeys = {
         assert.equal(await page.getByLabel("Title").inputValue(), "The lamp is out"),
       );
 
-      const tags = [["a", `30617:${ben.pubkey}:lighthouse`]];
-      world.relay(index).publish(ben.sign({ kind: 5, tags }));
+      // Who wasn't there when the lead changed need not come by the old address.
+      await page.goto("/");
+      announce(ada, now + 1);
+      await page.goto(`/${ada.npub}/lighthouse/issues`);
+      await page.getByRole("button", { name: "New Issue" }).click();
+      await eventually(async () =>
+        assert.equal(await page.getByLabel("Title").inputValue(), "The lamp is out"),
+      );
+
+      const tags = [["a", `30617:${ada.pubkey}:lighthouse`]];
+      world.relay(index).publish(ada.sign({ kind: 5, tags }));
       const text = page.getByRole("region", { name: "What you had begun to write" }).getByRole("textbox");
       await eventually(async () => assert.equal(await text.inputValue(), "The lamp is out"));
       await page.reload();

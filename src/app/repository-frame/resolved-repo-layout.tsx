@@ -32,11 +32,11 @@ import { useIsLate } from "@/ui/use-is-late";
 import { AnnouncementRepairBanner } from "./announcement-repair-banner";
 import { MaintainerInvitationBanner } from "./invitation-banner";
 import { RepoLifecycleBanner } from "./lifecycle-banner";
-import { MoveToLead } from "./move-to-lead";
 import { RepoHeader } from "./repo-header";
 import { RepoSubPage } from "./sub-page";
 import { SubPagePlaceholder } from "./sub-page-placeholder";
 import { preloadSubPage } from "./sub-pages";
+import { useBegunInLeadCopy } from "./use-begun-in-lead-copy";
 import { type RepositoryPage, type RepositoryPageAddress, useRepositoryPage } from "./use-repository-page";
 
 interface ResolvedRepoLayoutProps {
@@ -61,11 +61,8 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
   const visitor = useActivePubkey();
   const isStateSettled = page.states.stateReading !== "loading";
   const membership = useRepositoryMembershipMutation(resolved);
-  const lead = repo?.leadResolution.leadMaintainer;
-  if (page.leadPath && lead !== undefined) {
-    const copyOf = (owner: string) => repoCoordinate(owner, address.identifier);
-    return <MoveToLead copy={copyOf(address.pubkey)} leadCopy={copyOf(lead)} leadPath={page.leadPath} />;
-  }
+  useBegunInLeadCopy(announcements === "told" || announcements === "read" ? repo : undefined);
+  if (page.leadPath) return <Navigate replace to={page.leadPath} state={location.state} />;
   // Who was just signed out, or switched accounts, is done here.
   if (resolution.privateProbe.status === "closed") return <Navigate replace to="/" />;
 

@@ -75,3 +75,14 @@ export function isPrivateScope(scope: string): boolean {
   const repository = toRepoCoordinate(place);
   return repository ? isPrivateCoordinate(repository) : isPrivateEventId(place.split(":")[0] ?? "");
 }
+
+/** The same place in another copy of the repository; undefined where people write about something else. */
+export function scopeInCopy(
+  scope: string,
+  newCopyOf: (copy: RepoCoordinate) => RepoCoordinate | undefined,
+): string | undefined {
+  const place = placeOf(scope);
+  const copy = toRepoCoordinate(place);
+  const moved = copy && newCopyOf(copy);
+  return moved && scope.slice(0, -place.length) + moved;
+}

@@ -1,7 +1,8 @@
 import { forgetWithAccount } from "@/device/account-data";
+import type { RepoCoordinate } from "@/events/coordinates";
 import type { UploadTags } from "@/events/discussion/content-tags";
 import { cutSecretKeys } from "@/lib/identifier-patterns";
-import { isPrivateScope, isScopeAbout } from "./draft-scopes";
+import { isPrivateScope, isScopeAbout, scopeInCopy } from "./draft-scopes";
 
 // What people have typed and not sent yet. It stays on this device, for the account that typed it.
 
@@ -241,10 +242,31 @@ export function moveDraft(from: string, to: string): void {
   if (!saved || readDraftEntry(to).saved) writeDraft(from, EMPTY_DRAFT);
 }
 
-/** The place itself has moved: whatever anybody began there on this device goes on in the new one. */
-export function moveDraftsOfScope(from: string, to: string): void {
-  for (const key of writtenDraftKeys())
-    if (scopeOf(key) === from) moveDraft(key, key.slice(0, -from.length) + to);
+/**
+ * What anybody on this device has begun for a repository goes on in another copy of it. The new copy is undefined where it
+ * stays.
+ */
+export function moveDraftsOfCopies(newCopyOf: (copy: RepoCoordinate) => RepoCoordinate | undefined): void {
+  for (const key of new Set([...writtenDraftKeys(), ...storedKeys()])) {
+    const scope = scopeOf(key);
+    const moved = scopeInCopy(scope, newCopyOf);
+    if (moved === undefined || moved === scope) continue;
+    const to = key.slice(0, -scope.length) + moved;
+    if (writtenDraftKeys().has(key)) moveDraft(key, to);
+    else moveForm(key, to);
+  }
+}
+
+/** Fields of their own can't be joined: where something is begun in both places, each stays. */
+function moveForm(from: string, to: string): void {
+  try {
+    const form = localStorage.getItem(from);
+    if (form === null || localStorage.getItem(to) !== null) return;
+    localStorage.setItem(to, form);
+    localStorage.removeItem(from);
+  } catch {
+    // The device has no room for both: it stays where it is.
+  }
 }
 
 /** The listener is called at every change of any draft. */
