@@ -86,7 +86,7 @@ it.each(["M B", "M D 50 80 | m B 95", "m B 95"])(
 );
 
 it("goes on counting for their time whom somebody had brought in who was removed since", () => {
-  const { roleHistory } = repositoryOf(
+  const { roleHistory, historyPubkeys } = repositoryOf(
     A,
     announcement(A, "M A | m B 100 4000"),
     announcement(B, "M A 100 | m B 100 | m C 100 3000"),
@@ -95,6 +95,7 @@ it("goes on counting for their time whom somebody had brought in who was removed
   expect([50, 500, 3500, 5000].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual([
     ...["A", "ABC", "AB", "A"],
   ]);
+  expect(names(historyPubkeys)).toBe("ABC"); // relays are asked what these deleted
 });
 
 it("goes on counting in a list without roles whom a maintainer brought in who has left with them", () => {

@@ -9,7 +9,7 @@ import type {
   RepositoryHealthWarning,
 } from "./announcement-roles";
 import { confirmModerators, type Team } from "./confirmed-members";
-import { announcementsOf, type Roster, rolesIn, withNamed } from "./roster";
+import { announcementsOf, type Roster, rolesIn, withEverybodyNamed, withNamed } from "./roster";
 
 /** Who belongs to a repository, and whom these name. What others list who don't belong to it is left out. */
 export interface MaintainerGraph {
@@ -87,7 +87,7 @@ export function buildMaintainerGraph(
   const confirmedMembers = unique([...maintainers, ...moderators]);
   const speakers = unique([selectedMaintainer, ...confirmedMembers]);
   const discoveryPubkeys = withNamed(roster, speakers, ({ listedMembers }) => listedMembers);
-  const historyPubkeys = withNamed(roster, speakers, ({ subjects }) => subjects);
+  const historyPubkeys = withEverybodyNamed(roster, speakers);
   const discovered = rolesOfAll(discoveryPubkeys);
 
   const speaking = rolesOfAll(speakers);

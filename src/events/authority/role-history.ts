@@ -4,7 +4,7 @@ import { analyzeAnnouncementRoles } from "./announcement-roles";
 import type { Team } from "./confirmed-members";
 import type { RolesOf } from "./lead-maintainer";
 import { type RoleRecord, roleKey, unlimitedRecord } from "./role-record";
-import { announcementsOf, type Roster, rolesIn, withNamed } from "./roster";
+import { announcementsOf, type Roster, rolesIn, withEverybodyNamed } from "./roster";
 
 /** The roles that one announcement ever granted. */
 export interface AuthorRoleHistory {
@@ -132,12 +132,9 @@ export function buildRoleHistory(
   { maintainers, moderators }: Team,
 ): RoleHistory {
   const members = new Set([selectedMaintainer, ...maintainers, ...moderators]);
-  // Also whom somebody had brought in who has gone since.
-  const named = withNamed(roster, members, ({ subjects }) => subjects);
-  const authorHistories = announcementsOf(
-    roster,
-    withNamed(roster, named, ({ subjects }) => subjects).sort(),
-  ).map((event) => buildAuthorRoleHistory(event, roster, selectedMaintainer));
+  const authorHistories = announcementsOf(roster, withEverybodyNamed(roster, members).sort()).map((event) =>
+    buildAuthorRoleHistory(event, roster, selectedMaintainer),
+  );
   const distances = memberDistances(selectedMaintainer, members, rolesIn(roster));
   const distanceOf = ({ author }: AuthorRoleHistory) => distances.get(author) ?? Number.MAX_SAFE_INTEGER;
   return {

@@ -36,3 +36,9 @@ export function withNamed(
   }
   return [...found];
 }
+
+/** Everybody whose records may tell who held a role in the past: also whom somebody had brought in who has gone since. */
+export function withEverybodyNamed(roster: Roster, members: Iterable<string>): string[] {
+  const named = withNamed(roster, members, ({ subjects }) => subjects);
+  return withNamed(roster, named, ({ subjects }) => subjects);
+}
