@@ -256,6 +256,12 @@ test("whom a colleague has removed, or who was in another team, isn't brought in
   );
 });
 
+test("whoever gives the lead back keeps nobody on their list whom the other one has removed meanwhile", () => {
+  const own = announcement(B, "M A 10 30 | M B 30 | m B 10 30 | m A 30 | m C 20");
+  const team = [announcement(A, "M A | m B 10 | m C 20 50"), announcement(C, "M A 20 | m C 20")];
+  expect(textOf(recordsUnderLead(own, A, repositoryOf(B, own, ...team), 60))).toContain("m C 20 60");
+});
+
 test("whoever takes the lead takes over from the team that they belong to, also where their own copy leads to none of it", () => {
   const own = announcement(C, "maintainers C A"); // but only B lists them
   const team = [announcement(A, "M A | m B 10"), announcement(B, "M A 10 | m B 10 | m C 20"), own];

@@ -118,13 +118,13 @@ function recordsOfFollower(
   const formerLeads = records.filter(isLead).filter(({ subject }) => subject !== lead);
   // Under somebody whom the lead's list never names they maintained another repository, with colleagues who had no say here.
   const ofLead = known.filter(({ author }) => author === lead);
+  const decidedByLead = ofLead.filter(isOfMaintainer);
   const elsewhere = formerLeads.filter(
     ({ subject }) => subject !== self && ofLead.length > 0 && !ofLead.some(isAbout(subject)),
   );
   const own = commonSpans(agreedSpans(self, ofSelf, known, leads), spansBeside(spansOf(elsewhere)));
 
   const standing = standingRoles(view);
-  const listedByLead = standing.find(({ event }) => event.pubkey === lead)?.listedMaintainers;
   // A copy from before there were roles names no lead: that of whom only this list links to the new one would part from it.
   const needsThis = (pubkey: string) =>
     standing.some(
@@ -136,12 +136,12 @@ function recordsOfFollower(
     );
   const ends = ({ role, subject }: RoleRecord) => {
     if (role === "o") return ownRole === "ends" && subject === self;
-    // Whom others list as well, the lead couldn't remove alone.
+    // The lead couldn't remove alone whom others list as well, and whom they have removed would still be here.
     return (
       ownRole !== "stays" ||
       subject === lead ||
       formerLeads.some(isAbout(subject)) ||
-      (listedByLead?.has(subject) === true && !needsThis(subject))
+      (decidedByLead.some(isAbout(subject)) && !needsThis(subject))
     );
   };
   const others = records.filter(({ role, subject }) => role === "o" || (role === "m" && subject !== self));
