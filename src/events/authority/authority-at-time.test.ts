@@ -209,6 +209,18 @@ it("counts no moderator who has begun to lead a copy of their own, and lists som
   expect([40, 60].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual(["ABC", "AB"]);
 });
 
+it("counts a moderator who names only somebody whom the lead has removed, and a colleague keeps", () => {
+  const { confirmedModerators, roleHistory } = repositoryOf(
+    A,
+    announcement(A, "M A | m B 10 | m C 20 30 | o D 20"),
+    announcement(B, "M A 10 | m B 10 | m C 20"),
+    announcement(C, "M A 20 | m C 20"),
+    announcement(D, "M C 20 | o D 20"),
+  );
+  expect(names(confirmedModerators)).toBe("D");
+  expect(names(authorisedMembersAt(roleHistory, 40))).toBe("ABD");
+});
+
 describe("resolved records", () => {
   it("prefer the selected maintainer", () => {
     const history = repositoryOf(

@@ -127,14 +127,15 @@ function authorityAt(history: RoleHistory, time: number): Authority {
   for (const candidate of moderatorCandidates) {
     const own = rolesOf(candidate);
     const isListed = [...maintainers].some((maintainer) => rolesOf(maintainer).moderators.has(candidate));
-    const listsMember = [...members].some(
+    const listsMember = [...members, ...today].some(
       (member) =>
         member !== candidate &&
         (own.maintainers.has(member) || own.today.has(member) || own.moderators.has(member)),
     );
     // Who leads a copy of their own, or follows such a lead, moderates that one.
     const lead = leadFrom(candidate, rolesOf);
-    const isHere = lead === undefined || maintainers.has(lead) || rolesOf(start).maintainers.has(lead);
+    const isHere =
+      lead === undefined || [...maintainers, ...today, ...rolesOf(start).maintainers].includes(lead);
     if (isListed && listsMember && isHere && own.moderators.has(candidate)) members.add(candidate);
   }
   return { maintainers, members };
