@@ -3,7 +3,7 @@ import { listedRoleKeys } from "@/events/authority/announcement-roles";
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { roleKey } from "@/events/authority/role-record";
-import { otherLeads } from "@/events/authority/succession";
+import { otherLeads, whoLosesRole } from "@/events/authority/succession";
 import { sameStringSet, without } from "@/lib/sets";
 import type { MembershipIntent } from "./membership-intent";
 import { rosterChangeOf } from "./roster-role-tags";
@@ -110,7 +110,7 @@ export function assertMembershipOutcome(
     );
 
   if (roster && roster.removePubkeys.length > 0) return;
-  const lost = without(view.confirmedMembers, [...resolved.confirmedMembers, actor]);
+  const lost = without(whoLosesRole(view, resolved), [actor]);
   const isAsked = lost.every((pubkey) => view.invitedMaintainers.includes(pubkey));
   const names = lost.join(", ");
   if (lost.length > 0)

@@ -551,6 +551,17 @@ describe("refusals, before anything is signed", () => {
       "membership_side_effect",
     ],
     [
+      "a departure that would leave another a moderator",
+      [
+        announcement(A, "M A | m B | o C"),
+        announcement(B, "M A | m B | m C"),
+        announcement(C, "M A | m C | o C"),
+      ],
+      B,
+      { type: "leave" },
+      "membership_side_effect",
+    ],
+    [
       "a maintainer who takes off their list whom the lead lists",
       [announcement(A, "M A | m B | m C"), announcement(B, "M A | m B | m C"), announcement(C, "M A | m C")],
       B,

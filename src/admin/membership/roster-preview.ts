@@ -3,6 +3,7 @@ import { standingAnnouncements } from "@/events/authority/maintainer-graph";
 import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import { whoLosesRole } from "@/events/authority/succession";
 import type { BranchesToSign } from "@/events/repository/standing-branches";
 import { unixNow } from "@/lib/newest-first";
 import { without } from "@/lib/sets";
@@ -36,10 +37,7 @@ export function previewRosterChange(
       { actor, intent: { type: "update-roster", ...roster }, graspServers: [], now: unixNow() },
     );
     const stays = (pubkey: string) => after.confirmedMembers.includes(pubkey);
-    const lost = [
-      ...without(repo.confirmedMaintainers, after.confirmedMaintainers), // also who goes on as a moderator
-      ...without(repo.confirmedModerators, after.confirmedMembers),
-    ].filter((pubkey) => !roster.removePubkeys.includes(pubkey));
+    const lost = without(whoLosesRole(repo, after), roster.removePubkeys);
     // Who belongs only through those who go isn't asked to let them go.
     const remaining = resolveRepositoryView(
       after.discoveredAnnouncements.filter(({ pubkey }) => !roster.removePubkeys.includes(pubkey)),

@@ -52,14 +52,23 @@ export function leadToFollow(view: RepositoryView, member: string | undefined): 
   return source === "explicit" && path.length > 2 ? leadMaintainer : undefined;
 }
 
+/** Who has less of a say after a change: also a maintainer who goes on as a moderator. */
+export function whoLosesRole(before: RepositoryView, after: RepositoryView): readonly string[] {
+  return [
+    ...without(before.confirmedMaintainers, after.confirmedMaintainers),
+    ...without(before.confirmedModerators, after.confirmedMembers),
+  ];
+}
+
 /** Who loses their role with somebody's copy: their own ones name nobody else who stays. */
 export function membersOnlyThrough(view: RepositoryView, pubkey: string): readonly string[] {
   const { leadMaintainer: lead } = view.leadResolution;
-  const others = view.confirmedMembers.filter((member) => member !== pubkey);
-  if (lead === undefined || lead === pubkey) return others;
   const remaining = standingAnnouncements(view).filter((announcement) => announcement.pubkey !== pubkey);
-  const after = resolveRepositoryView(remaining, lead, view.identifier);
-  return without(others, after?.confirmedMembers ?? []);
+  const after =
+    lead === undefined || lead === pubkey
+      ? undefined
+      : resolveRepositoryView(remaining, lead, view.identifier);
+  return without(after ? whoLosesRole(view, after) : view.confirmedMembers, [pubkey]);
 }
 
 /** Whether somebody maintains the repository by their own word, and could declare themselves its lead. */
