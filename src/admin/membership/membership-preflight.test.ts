@@ -209,14 +209,14 @@ describe("what each change writes", () => {
       [announcement(A, "M A | m B 10"), announcement(B, "maintainers B D")],
       B,
       { type: "accept" },
-      "M A 5000 | m B 10 | m D 0 5000 | maintainers A B",
+      "M A 5000 | m B | m D 0 5000 | maintainers A B",
     ],
     [
       "somebody accepts who has a repository of their own",
       [announcement(A, "M A | m B 10"), announcement(B, "M B | m D 20")],
       B,
       { type: "accept" },
-      "M B 0 5000 | M A 5000 | m B 10 | m D 20 5000 | maintainers A B",
+      "M B 0 5000 | M A 5000 | m B 5000 | m D 20 5000 | maintainers A B",
     ],
     [
       "somebody accepts who had followed somebody else meanwhile",
@@ -238,7 +238,7 @@ describe("what each change writes", () => {
       ],
       B,
       { type: "accept" },
-      "M C 40 5000 | M A 5000 | m B 5000 | maintainers A B",
+      "M C 40 5000 | M A 5000 | m B 40 | maintainers A B",
     ],
     [
       "an invitation to somebody who left, and whom only a colleague had listed",

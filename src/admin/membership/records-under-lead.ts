@@ -86,6 +86,11 @@ function aboutItsAuthor(self: string, records: readonly RoleRecord[]): readonly 
   return ofSelf.length > 0 ? ofSelf : [unlimitedRecord(self, "m", self)];
 }
 
+/** Since when, and until when, others say that somebody maintains the repository. */
+function listingsOf(self: string, known: readonly RoleRecord[]): readonly RoleRecord[] {
+  return known.filter(({ role, subject, author }) => role === "m" && subject === self && author !== self);
+}
+
 /** When people maintained what others led: by their own word, and that of who lists them. */
 function agreedSpans(
   self: string,
@@ -94,9 +99,7 @@ function agreedSpans(
   leads: readonly RoleRecord[],
 ): readonly RoleSpan[] {
   const claimed = spansOf(ofSelf.filter(isOfMaintainer));
-  const listed = known.filter(
-    ({ role, subject, author }) => role === "m" && subject === self && author !== self,
-  );
+  const listed = listingsOf(self, known);
   return listed.length > 0 || leads.some(isAbout(self)) ? commonSpans(claimed, spansOf(listed)) : claimed;
 }
 
@@ -116,13 +119,16 @@ function recordsOfFollower(
   const isHere =
     ownRole === "begins" || (ownRole === "stays" && lasts(spansOf(ofSelf.filter(isOfMaintainer))));
   const formerLeads = records.filter(isLead).filter(({ subject }) => subject !== lead);
-  // Under somebody whom the lead's list never names they maintained another repository, with colleagues who had no say here.
+  // Who follows somebody whom the lead's list never names maintained another repository. It goes by this record as well.
   const ofLead = known.filter(({ author }) => author === lead);
   const decidedByLead = ofLead.filter(isOfMaintainer);
   const elsewhere = formerLeads.filter(
     ({ subject }) => subject !== self && ofLead.length > 0 && !ofLead.some(isAbout(subject)),
   );
-  const own = commonSpans(agreedSpans(self, ofSelf, known, leads), spansBeside(spansOf(elsewhere)));
+  const listed = listingsOf(self, known);
+  const removed = spansBeside(spansOf([...listed, ...elsewhere])).filter(([start]) => start > 0);
+  const claimed = spansOf(ofSelf.filter(({ role }) => role === "m"));
+  const own = listed.length > 0 ? commonSpans(claimed, spansBeside(removed)) : claimed;
 
   const standing = standingRoles(view);
   // A copy from before there were roles names no lead: that of whom only this list links to the new one would part from it.

@@ -209,6 +209,17 @@ it("counts no moderator who has begun to lead a copy of their own, and lists som
   expect([40, 60].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual(["ABC", "AB"]);
 });
 
+it("goes on counting where somebody was before they joined another repository, with no say here for their old colleagues", () => {
+  const team = [
+    announcement(A, "M A | m B 1000"),
+    announcement(B, "M C 40 5000 | M A 5000 | m B 40"),
+    announcement(C, "M C | m B 40"),
+  ];
+  const countedAt = (copy: string, time: number) =>
+    names(authorisedMembersAt(repositoryOf(copy, ...team).roleHistory, time));
+  expect([countedAt(A, 2000), countedAt(C, 2000), countedAt(A, 500)]).toEqual(["AB", "BC", "A"]);
+});
+
 it("counts a moderator who names only somebody whom the lead has removed, and a colleague keeps", () => {
   const { confirmedModerators, roleHistory } = repositoryOf(
     A,

@@ -66,11 +66,17 @@ function maintainersFrom(
   candidates: ReadonlySet<string>,
   today: readonly string[],
   rolesOf: RolesByAuthor,
+  isOfTeam: (pubkey: string) => boolean,
 ): ReadonlySet<string> {
   const maintains = (pubkey: string) => rolesOf(pubkey).maintainers.has(pubkey);
+  // Who still followed the lead of another repository had colleagues there who have no say here.
+  const isHere = (pubkey: string) => {
+    const leads = [...rolesOf(pubkey).leads];
+    return leads.length === 0 || leads.some((lead) => lead === pubkey || isOfTeam(lead));
+  };
   // Who leads today tells also of the time before they came.
   const listOf = (pubkey: string) =>
-    pubkey === start || maintains(pubkey) ? rolesOf(pubkey).maintainers : undefined;
+    pubkey === start || (maintains(pubkey) && isHere(pubkey)) ? rolesOf(pubkey).maintainers : undefined;
   // Since when somebody names a colleague says nothing of their own role: they may have changed the lead whom they follow.
   const answerOf = (pubkey: string) => {
     const own = rolesOf(pubkey);
@@ -121,7 +127,12 @@ function authorityAt(history: RoleHistory, time: number): Authority {
     );
   const maintainerCandidates = candidatesFor(rolesOf(start).maintainers, "M", "m");
   const moderatorCandidates = candidatesFor(rolesOf(start).moderators, "o");
-  const maintainers = maintainersFrom(start, known, maintainerCandidates, today, rolesOf);
+  const isOfTeam = (pubkey: string) =>
+    pubkey === start ||
+    today.includes(pubkey) ||
+    named.has(roleKey("M", pubkey)) ||
+    named.has(roleKey("m", pubkey));
+  const maintainers = maintainersFrom(start, known, maintainerCandidates, today, rolesOf, isOfTeam);
 
   const members = new Set(maintainers);
   for (const candidate of moderatorCandidates) {
