@@ -105,7 +105,10 @@ function mostListedMaintainer(
     score: votes.filter(({ voter, listed }) => voter !== pubkey && listed.has(pubkey)).length,
   })).sort((a, b) => b.score - a.score);
   const [first, second] = scores;
-  return first && first.score > (second?.score ?? 0) ? first.pubkey : undefined;
+  if (!first || first.score <= (second?.score ?? 0)) return undefined;
+  // Not everybody may have followed yet to whom they have handed over the lead since.
+  const lead = followLeadChain(first.pubkey, rolesOf);
+  return lead !== undefined && confirmed.has(lead) ? lead : first.pubkey;
 }
 
 function leadWithoutRecord(

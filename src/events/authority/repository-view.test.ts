@@ -5,7 +5,7 @@ import { certainLead } from "./lead-maintainer";
 import { groupMaintainerInvitations } from "./maintainer-invitations";
 import type { RepositoryView } from "./repository-view";
 import { resolveCopyOf, resolveRepositoryView } from "./resolve-repository";
-import { A, announcement, B, C, D, deletion } from "./test-announcements";
+import { A, announcement, B, C, D, deletion, E } from "./test-announcements";
 
 const nameOf = (pubkey: string) => pubkey.charAt(0).toUpperCase();
 const names = (pubkeys: Iterable<string>) => [...pubkeys].map(nameOf).join("");
@@ -109,6 +109,17 @@ describe("the repository that each copy belongs to", () => {
         announcement(C, "maintainers A"),
       ],
       { B: "active A:legacy_inferred m=ABC" },
+    ],
+    [
+      "A names no lead, and whom most list has handed over to D",
+      [
+        announcement(A, "maintainers A B C"),
+        announcement(B, "maintainers B A"),
+        announcement(C, "M D 50 | m C | m A | m B"),
+        announcement(D, "M D 50 | m C | m A | m B | m E"),
+        announcement(E, "M C 10 | m E 10"),
+      ],
+      { A: "active D:legacy_inferred m=ABCDE" },
     ],
     [
       "C, named by A, names two who name each other, and hasn't accepted",
