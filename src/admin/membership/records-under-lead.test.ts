@@ -130,9 +130,14 @@ test("who has a copy of their own can name the lead also where the page's copy h
   expect(leadsToChoose(repositoryOf(D, announcement(D, "")), open)).toEqual([B]);
 });
 
-test("who has left isn't brought back by somebody who carries a repository on", () => {
-  const own = announcement(B, "M A 150 | m B 150 | m C 180 defer | m D 180 200");
-  const events = [own, announcement(C, "M A 180 | m C 180 400"), announcement(D, "M A 180 | m D 180")];
+test("who has left isn't brought back by somebody who carries a repository on, and moderators stay", () => {
+  const own = announcement(B, "M A 150 | m B 150 | m C 180 defer | m D 180 200 | o E 180 defer");
+  const events = [
+    own,
+    announcement(C, "M A 180 | m C 180 400"),
+    announcement(D, "M A 180 | m D 180"),
+    announcement(E, "M A 180 | o E 180"),
+  ];
   const tags = recordsUnderLead(
     own,
     B,
@@ -143,6 +148,7 @@ test("who has left isn't brought back by somebody who carries a repository on", 
     "M B 150",
     "m C 180 1000",
     "m D 180 200",
+    "o E 180",
     "m A 150 1000",
   ]);
 });

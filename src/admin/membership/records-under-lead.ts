@@ -231,17 +231,18 @@ function takeOverList(
 
 /** Where nobody leads any more who could tell, people have the role that others' words were to end unless they left. */
 function endedByThemselves(records: readonly RoleRecord[], view: RepositoryView, now: number): RoleRecord[] {
-  const declining = standingRoles(view).filter(
-    ({ authorDeclinesMaintainership }) => authorDeclinesMaintainership,
-  );
-  const hasLeft = new Set([
-    ...declining.map(({ event }) => event.pubkey),
-    ...view.deletedAnnouncementTimestamps.keys(),
-  ]);
+  const standing = standingRoles(view);
+  const hasLeft = ({ role, subject }: RoleRecord) =>
+    view.deletedAnnouncementTimestamps.has(subject) ||
+    standing.some(
+      ({ event, authorDeclinesMaintainership, authorDeclinesModeratorship }) =>
+        event.pubkey === subject &&
+        (role === "o" ? authorDeclinesModeratorship : authorDeclinesMaintainership),
+    );
   return records.map((record) => {
     if (isClear(record)) return record;
     const started = record.boundaries.slice(0, -1);
-    const isOpenEnded = !hasLeft.has(record.subject);
+    const isOpenEnded = !hasLeft(record);
     return { ...record, boundaries: isOpenEnded ? started : [...started, now], isOpenEnded };
   });
 }
