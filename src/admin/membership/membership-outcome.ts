@@ -87,11 +87,17 @@ export function assertMembershipOutcome(
   // Whom they merely name costs nobody anything, nor who was asked already and answers through them.
   const asked = [...view.confirmedMembers, ...view.invitedMaintainers, ...view.invitedModerators, ...joining];
   const broughtIn = without(resolved.confirmedMembers, asked);
-  // Who accepts lists nobody but the lead: others come through somebody who is invited, and lists the person.
+  // Who accepts lists nobody but the lead and their own moderators: others come through somebody who is invited, and lists
+  // the person.
   const invited = view.invitedMaintainers.filter((pubkey) => resolved.confirmedMembers.includes(pubkey));
+  const others = without(invited, joining);
   if (broughtIn.length > 0 && intent.type === "accept")
     refuse(
-      `${broughtIn.join(", ")} would belong to the repository as well, so nothing was changed. ${joinsToo(without(invited, joining), view, resolved)}`,
+      `${broughtIn.join(", ")} would belong to the repository as well, so nothing was changed. ${
+        others.length > 0
+          ? joinsToo(others, view, resolved)
+          : "Your own announcement still names them: remove the record with the role o about them in advanced repair, then accept."
+      }`,
     );
   if (broughtIn.length > 0)
     refuse(

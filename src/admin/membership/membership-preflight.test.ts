@@ -714,6 +714,18 @@ describe("a refusal names what helps", () => {
       new RegExp(`${D} would belong .* ${C} would join at the same time: ask them .* or ${A} to remove them`),
     ],
     [
+      "whoever accepts reads whom they would bring along as their moderator",
+      [
+        announcement(A, "M A | m B 10"),
+        announcement(B, "M C 10 | m B 10 | o C 10"),
+        announcement(C, "M A 20 | o C 10"),
+      ],
+      [],
+      B,
+      { type: "accept" },
+      new RegExp(`${C} would belong .* remove the record with the role o about them`),
+    ],
+    [
       "nobody brings along who leads a repository of their own",
       [
         announcement(A, "M A | m B 100 200 | m C | m D"),
