@@ -69,10 +69,11 @@ function maintainersFrom(
   isOfTeam: (pubkey: string) => boolean,
 ): ReadonlySet<string> {
   const maintains = (pubkey: string) => rolesOf(pubkey).maintainers.has(pubkey);
-  // Who still followed the lead of another repository had colleagues there who have no say here.
+  // Who still followed the lead of another repository, which is still there, had colleagues who have no say here.
   const isHere = (pubkey: string) => {
     const leads = [...rolesOf(pubkey).leads];
-    return leads.length === 0 || leads.some((lead) => lead === pubkey || isOfTeam(lead));
+    const isGone = (lead: string) => !rolesOf(lead).today.has(lead);
+    return leads.length === 0 || leads.some((lead) => lead === pubkey || isOfTeam(lead) || isGone(lead));
   };
   // Who leads today tells also of the time before they came.
   const listOf = (pubkey: string) =>
@@ -145,8 +146,7 @@ function authorityAt(history: RoleHistory, time: number): Authority {
     );
     // Who leads a copy of their own, or follows such a lead, moderates that one.
     const lead = leadFrom(candidate, rolesOf);
-    const isHere =
-      lead === undefined || [...maintainers, ...today, ...rolesOf(start).maintainers].includes(lead);
+    const isHere = lead === undefined || maintainers.has(lead) || today.includes(lead);
     if (isListed && listsMember && isHere && own.moderators.has(candidate)) members.add(candidate);
   }
   return { maintainers, members };
