@@ -217,7 +217,7 @@ export const journeys: Journeys = {
   },
 
   "who left and who was removed are taken back": async ({ world, visitor }) => {
-    announceReedbed(world, [[ada, ben, chioma], [ben], [chioma]]);
+    announceReedbed(world, [[ada, ben, chioma], [ben], [chioma], [elif]]); // nobody lists Elif any more
     const leaving = await openSettings(visitor, ben);
     await leaving.getByRole("button", { name: "Leave repository" }).click();
     await notice(leaving, "Leave announcement published").waitFor();
@@ -231,11 +231,13 @@ export const journeys: Journeys = {
     await invitePerson(page, ben);
     await invitePerson(page, chioma);
     await page.getByText("Chioma Eze will be back at once").waitFor();
+    await invitePerson(page, elif);
+    await page.getByText(/Chioma Eze and Elif .* will be back at once/).waitFor();
     await save(page);
     await leaving.goto(reedbed);
     await leaving.getByRole("button", { name: "Accept invitation" }).click();
     await notice(leaving, "Acceptance published").waitFor();
-    await expectMaintainers(visitor, "Ada", "Ben", "Chioma");
+    await expectMaintainers(visitor, "Ada", "Ben", "Chioma", "Elif");
   },
 
   "the lead is handed over, the new lead first": async ({ world, visitor }) => {

@@ -43,3 +43,14 @@ test("names also who goes on as a moderator only", () => {
     leaving: [C],
   });
 });
+
+test("says who is back at once also of somebody whom nobody here names, but whose old list names the lead", () => {
+  const change = { addPubkeys: [B], removePubkeys: [] };
+  const preview = previewRosterChange(
+    repositoryOf(A, announcement(A, "")),
+    change,
+    [],
+    [announcement(B, "M A 10 | m B 10")],
+  );
+  expect(preview?.backAtOnce).toEqual([B]);
+});

@@ -28,12 +28,15 @@ export function previewRosterChange(
   repo: RepositoryView,
   roster: RosterChange,
   states: readonly NostrEvent[] = [],
+  /** The copies of those who are to be invited, whom nobody here may name yet. */
+  ofInvited: readonly NostrEvent[] = [],
 ): RosterPreview | undefined {
   if (roster.addPubkeys.length + roster.removePubkeys.length === 0) return undefined;
   const actor = repo.selectedMaintainer;
+  const announcements = [...standingAnnouncements(repo), ...ofInvited];
   try {
     const { after, toSign } = preflightMembershipIntent(
-      { view: repo, announcements: standingAnnouncements(repo), states, deletions: [] },
+      { view: repo, announcements, states, deletions: [] },
       { actor, intent: { type: "update-roster", ...roster }, graspServers: [], now: unixNow() },
     );
     const stays = (pubkey: string) => after.confirmedMembers.includes(pubkey);

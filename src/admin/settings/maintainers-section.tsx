@@ -1,6 +1,9 @@
+import { use$ } from "applesauce-react/hooks/use-$";
 import { Plus, Undo2, Users, X } from "lucide-react";
 import { npubEncode } from "nostr-tools/nip19";
+import type { NostrEvent } from "nostr-tools/pure";
 import { type ReactNode, useId, useMemo, useState } from "react";
+import { combineLatest, map } from "rxjs";
 import { AdvancedRepairLink } from "@/admin/membership/advanced-repair-link";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import { invitedOrPresent, mayEditRoster, removableBy } from "@/admin/membership/own-list";
@@ -9,9 +12,11 @@ import { previewRosterChange } from "@/admin/membership/roster-preview";
 import { listedByMap } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { otherLeads } from "@/events/authority/succession";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { countedText } from "@/lib/number-text";
 import { pubkeyFromIdentifier } from "@/links/classify-identifier";
+import { eventStore } from "@/nostr/event-store";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import { ExistingCopy, openInvitations } from "@/repo/about/invited-maintainers";
 import { useRepoState } from "@/repo/repo-context";
@@ -54,10 +59,12 @@ export function MaintainersSection(props: MaintainersSectionProps) {
     ...counted(staged.removed.length, "removal"),
   ].join(" and ");
   const { repoState } = useRepoState();
+  const ofInvited = useCopiesOf(staged.invited, repo);
   const preview = useMemo(() => {
     const states = repoState ? findRepositoryStates(repo.identifier, repo.confirmedMaintainers) : [];
-    return previewRosterChange(repo, { addPubkeys: staged.invited, removePubkeys: staged.removed }, states);
-  }, [repo, repoState, staged.invited, staged.removed]);
+    const roster = { addPubkeys: staged.invited, removePubkeys: staged.removed };
+    return previewRosterChange(repo, roster, states, ofInvited);
+  }, [repo, repoState, staged.invited, staged.removed, ofInvited]);
   return (
     <SettingsSection
       icon={Users}
@@ -128,6 +135,20 @@ export function MaintainersSection(props: MaintainersSectionProps) {
       </div>
     </SettingsSection>
   );
+}
+
+/** What people announced for this repository whom nobody here may name yet. */
+function useCopiesOf(
+  pubkeys: readonly string[],
+  { identifier, isPrivate }: RepositoryView,
+): readonly NostrEvent[] | undefined {
+  return use$(() => {
+    if (isPrivate) return undefined; // its name is for its own relays only
+    const copies = pubkeys.map((pubkey) =>
+      eventStore.replaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier),
+    );
+    return combineLatest(copies).pipe(map((found) => found.filter((event) => event !== undefined)));
+  }, [pubkeys, identifier, isPrivate]);
 }
 
 interface RosterEditorProps {
