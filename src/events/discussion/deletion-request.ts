@@ -1,7 +1,7 @@
 import type { EventFactory } from "applesauce-core/factories";
 import { createReplaceableAddress, type NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
-import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { DELETION_KIND } from "@/events/event-kinds";
 import { newTemplate } from "@/events/event-template";
 import { tagValue } from "@/events/tag-values";
 import { isDatedAhead, unixNow } from "@/lib/newest-first";
@@ -39,36 +39,24 @@ export const DeletionRequestFactory = {
     return deletionOf(events, [...tags, ["alt", `Deletion request for ${what}`]], reason);
   },
 
-  /** Deletes this version of an announcement and all before it. */
-  forRepository(announcement: NostrEvent, reason = ""): EventFactory<typeof DELETION_KIND> {
-    const { pubkey } = announcement;
-    const address = { kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier: tagValue(announcement, "d") };
-    return deletionOf([announcement], addressTags(address), reason);
-  },
-
   /**
-   * Deletes what somebody signed of a repository's branches. From a date that no clock shows yet, the name could not be
-   * used again before that time: then this one state goes by itself, and those before it, which some devices still have.
+   * Deletes this version of an announcement and all before it. What its author signed of the branches stays, which proves to
+   * colleagues what was pushed. From a date that no clock shows yet it goes as well: the name could not be used again before.
    */
-  forBranches(
-    { pubkey, tags }: NostrEvent,
+  forRepository(
+    announcement: NostrEvent,
     state: NostrEvent | undefined,
     reason = "",
   ): EventFactory<typeof DELETION_KIND>[] {
-    const isAhead = state !== undefined && isDatedAhead(state);
-    const address = { kind: REPO_STATE_KIND, pubkey, identifier: tagValue({ tags }, "d") };
-    return [
-      deletionOf(state && !isAhead ? [state] : [], addressTags(address), reason),
-      ...(isAhead ? [DeletionRequestFactory.forEvents([state], reason)] : []),
+    const { kind, pubkey } = announcement;
+    const address = createReplaceableAddress(kind, pubkey, tagValue(announcement, "d"));
+    const tags = [
+      ["a", address],
+      ["k", String(kind)],
+      ["alt", `Deletion request for ${address}`],
     ];
+    return state && isDatedAhead(state)
+      ? [deletionOf([announcement], tags, reason), DeletionRequestFactory.forEvents([state], reason)]
+      : [deletionOf(state ? [announcement, state] : [announcement], tags, reason)];
   },
 };
-
-function addressTags(at: { kind: number; pubkey: string; identifier: string | undefined }): string[][] {
-  const address = createReplaceableAddress(at.kind, at.pubkey, at.identifier);
-  return [
-    ["a", address],
-    ["k", String(at.kind)],
-    ["alt", `Deletion request for ${address}`],
-  ];
-}

@@ -22,24 +22,19 @@ it("deletes events, telling each kind once", async () => {
   ]);
 });
 
-it("deletes a repository that was announced by a device whose clock runs ahead", async () => {
-  const announcement = sampleEvent({ kind: 30617, pubkey: owner, created_at: 4e9, tags: [["d", "docs"]] });
-  const request = await DeletionRequestFactory.forRepository(announcement);
-  expect([request.created_at, request.tags[0]]).toEqual([4e9, ["a", `30617:${owner}:docs`]]);
-});
-
-it("lets the name of a repository be used again whose branches were dated in the year 2096", async () => {
-  const stateOf = (created_at: number) =>
-    sampleEvent({ kind: 30618, pubkey: owner, created_at, tags: [["d", "docs"]] });
-  const [ahead, before, next] = [stateOf(4e9), stateOf(1000), stateOf(3e9)];
-  const drafts = await Promise.all(DeletionRequestFactory.forBranches(repository, ahead));
+it.each<[what: string, announced: number, signed: number, goes: boolean]>([
+  ["leaves colleagues what somebody signed of the branches", 1000, 2000, false],
+  ["frees the name where branches were dated in the year 2096", 1000, 4e9, true],
+  ["reaches an announcement from a device whose clock runs ahead", 4e9, 2000, false],
+])("the deletion of a repository %s", async (_, announced, signed, goes) => {
+  const tags = [["d", "docs"]];
+  const announcement = sampleEvent({ kind: 30617, pubkey: owner, created_at: announced, tags });
+  const state = sampleEvent({ kind: 30618, pubkey: owner, created_at: signed, tags });
+  const next = sampleEvent({ kind: 30617, pubkey: owner, created_at: Math.max(announced, 3e9) + 1, tags });
+  const drafts = await Promise.all(DeletionRequestFactory.forRepository(announcement, state));
   const requests = drafts.map((draft) => sampleEvent({ pubkey: owner, ...draft }));
-  // Some devices never heard of the later one.
-  expect([ahead, before, next].map((event) => isDeletedByAuthor(event, requests))).toEqual([
-    true,
-    true,
-    false,
-  ]);
+  const isDeleted = [announcement, state, next].map((event) => isDeletedByAuthor(event, requests));
+  expect(isDeleted).toEqual([true, goes, false]);
 });
 
 it("stars a repository and asks for an invoice under its address", async () => {

@@ -1,6 +1,6 @@
 import { npubEncode } from "nostr-tools/nip19";
 import { expect, test, vi } from "vitest";
-import { A, announcement, B, C, repositoryOf } from "@/events/authority/test-announcements";
+import { A, announcement, B, C, deletion, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import type { GitServerPool } from "../pool/git-server-pool";
 import { readRefsToKeep } from "./read-refs-to-keep";
@@ -21,12 +21,13 @@ const latest = sampleEvent({
   tags: [["d", "docs"], ...Object.entries(signed)],
 });
 const team = repositoryOf(A, announcement(A, "M A 10 | m B 10"), announcement(B, "M A 10 | m B 10 60000"));
-vi.mock("@/nostr/loaders/current-replaceable", () => ({
-  findRepositoryStates: () => [
-    sampleEvent({ kind: 30618, pubkey: B, created_at: 4_000_000_000, tags: [["refs/tags/v3", "1"]] }),
-    sampleEvent({ kind: 30618, pubkey: A, created_at: 40_000, tags: [["refs/tags/leaked", "1"]] }),
-  ],
-}));
+const states = [
+  sampleEvent({ kind: 30618, pubkey: B, created_at: 4_000_000_000, tags: [["refs/tags/v3", "1"]] }),
+  sampleEvent({ kind: 30618, pubkey: A, created_at: 40_000, tags: [["refs/tags/leaked", "1"]] }),
+];
+vi.mock("@/nostr/loaders/current-replaceable", () => ({ findRepositoryStates: () => states }));
+const urlsOf = (pubkey: string, hosts: string[]) =>
+  hosts.map((host) => `https://${host}.example/${npubEncode(pubkey)}/docs.git`);
 /** Each commit is built on the one before. */
 const getCommitHistory = async (tip: string) =>
   Array.from({ length: Number(tip) }, (_, age) => ({ hash: String(Number(tip) - age) }));
@@ -65,9 +66,21 @@ test.each<[what: string, refs: (Refs | undefined)[], kept: Refs | "refused", ofR
   },
 );
 
+test("what a colleague pushed last stays when they delete their copy, also where a git server lags behind", async () => {
+  const repo = repositoryOf(
+    A,
+    announcement(A, `M A 10 | m B 10 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`),
+    deletion(B, 60_000, ["a", `30617:${B}:docs`]),
+  );
+  servers.refs = [ahead, signed];
+  const pool = { getCommitHistory } as unknown as GitServerPool;
+  const refsToKeep = () => readRefsToKeep(repo, latest, pool);
+  expect(await refsToKeep()).toEqual([]);
+  states.push(sampleEvent({ kind: 30618, pubkey: B, created_at: 55_000, tags: Object.entries(ahead) }));
+  expect(await refsToKeep()).toEqual([{ name: "refs/heads/dev", commitId: "3" }]);
+});
+
 test("a moderator moves no branch, however many git servers they announce", async () => {
-  const urlsOf = (pubkey: string, hosts: string[]) =>
-    hosts.map((host) => `https://${host}.example/${npubEncode(pubkey)}/docs.git`);
   const repo = repositoryOf(
     A,
     announcement(A, `M A 10 | m B 10 60000 | o C 10 | clone ${urlsOf(A, ["one"]).join(" ")}`),

@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { isMaintainerAt, provenSpans } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { isMaintainerRole, type RoleRecord, roleRecordStateAt } from "@/events/authority/role-record";
 import { findRefsToKeep, mayLackBranches, servedCopies } from "@/events/repository/standing-branches";
 import type { PlacedRef } from "@/events/repository/state-event";
 import { isDatedAhead } from "@/lib/newest-first";
@@ -73,13 +74,32 @@ async function isBuiltOn(tip: string, commitId: string, pool: GitServerPool): Pr
 }
 
 /**
+ * Whether somebody belonged to the repository as they signed. Whoever deleted their copy took along that they had accepted: of
+ * them, the others' lists are enough.
+ */
+function wasMaintainer(
+  { deletedAnnouncementTimestamps, roleHistory }: RepositoryView,
+  { pubkey, created_at: time }: NostrEvent,
+): boolean {
+  const deletedAt = deletedAnnouncementTimestamps.get(pubkey);
+  const isListed = (record: RoleRecord) =>
+    record.subject === pubkey &&
+    isMaintainerRole(record.role) &&
+    roleRecordStateAt(record, time) === "active";
+  return (
+    isMaintainerAt(roleHistory, pubkey, time) ||
+    (deletedAt !== undefined && time <= deletedAt && roleHistory.resolvedRecords.some(isListed))
+  );
+}
+
+/**
  * What people signed while they belonged to the repository, who may be gone by now. A date that no clock shows yet doesn't
  * tell when that was: git servers took it, so they belonged here.
  */
-export function findEarlierStates({ identifier, historyPubkeys, roleHistory }: RepositoryView): NostrEvent[] {
-  return findRepositoryStates(identifier, historyPubkeys).filter((state) =>
+export function findEarlierStates(repo: RepositoryView): NostrEvent[] {
+  return findRepositoryStates(repo.identifier, repo.historyPubkeys).filter((state) =>
     isDatedAhead(state)
-      ? provenSpans(roleHistory, "m", state.pubkey).length > 0
-      : isMaintainerAt(roleHistory, state.pubkey, state.created_at),
+      ? provenSpans(repo.roleHistory, "m", state.pubkey).length > 0
+      : wasMaintainer(repo, state),
   );
 }

@@ -67,7 +67,7 @@ export function deleteEventsAction(
   };
 }
 
-/** "version" deletes this one announcement, "repo" all that its author ever announced and signed of the repository. */
+/** "version" deletes this one announcement, "repo" all that its author ever announced of the repository. */
 export type AnnouncementDeletion = "version" | "repo";
 
 export function deleteRepoAnnouncementAction(
@@ -79,14 +79,10 @@ export function deleteRepoAnnouncementAction(
   return async ({ self, sign, publish }) => {
     refuseForeign(announcement, self, "repo announcement");
     const state = eventStore.getReplaceable(REPO_STATE_KIND, self, tagValue(announcement, "d"));
-    // Each has a date of its own: one dated far ahead must not keep the other's name from being used again.
     const requests =
       mode === "version"
         ? [DeletionRequestFactory.forEvents([announcement], reason)]
-        : [
-            DeletionRequestFactory.forRepository(announcement, reason),
-            ...DeletionRequestFactory.forBranches(announcement, state, reason),
-          ];
+        : DeletionRequestFactory.forRepository(announcement, state, reason);
     const signed: NostrEvent[] = [];
     for (const request of requests) signed.push(await sign(await request));
     // Wherever announcements are published, or the repository would still be found there.

@@ -189,8 +189,7 @@ function DeletionForm({
         disabled={busy}
       >
         <DeletionChoice value="repo" label="Delete entire repository">
-          Removes <em>all versions</em> of your announcement, and what you signed of its branches. You can use
-          its name again.
+          Removes <em>all versions</em> of your announcement. You can use its name again.
         </DeletionChoice>
         <DeletionChoice value="version" label="Delete this version">
           Removes only the announcement published on {announcementTime(announcement)} (event{" "}

@@ -44,10 +44,12 @@ interface People {
 function peopleOf(repo: RepositoryView | undefined): People {
   if (!repo) return { stateAuthors: [], announcers: [] };
   const { confirmedMaintainers, invitedMaintainers, discoveryPubkeys, historyPubkeys } = repo;
+  // What they had pushed is only proven by what they signed.
+  const gone = repo.deletedAnnouncementTimestamps.keys();
   return {
     // Who is invited will mostly turn out to be confirmed in a moment. Asking anew then would bring every state again,
     // and that of a large repository has a hundred kilobytes.
-    stateAuthors: sortedUnique([...confirmedMaintainers, ...invitedMaintainers]),
+    stateAuthors: sortedUnique([...confirmedMaintainers, ...invitedMaintainers, ...gone]),
     announcers: sortedUnique([...discoveryPubkeys, ...historyPubkeys, ...confirmedMaintainers]),
   };
 }
