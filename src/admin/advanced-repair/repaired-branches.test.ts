@@ -108,18 +108,25 @@ test("whoever names another lead signs nothing of theirs while their own team st
   expect((await turning("M A | m B")).takeOver?.state).toBe(ofOther);
 });
 
-test("whoever begins to lead outdoes a colleague's date that is far ahead: what somebody gone had pushed would not count", async () => {
+test("whoever begins to lead signs the branches only where others join by it, and outdoes a colleague's date that is far ahead", async () => {
   copies.clear();
+  copies.set(C, announcement(C, "M B | m C"));
   served.refs = { "refs/heads/main": "2".repeat(40) };
   const ahead = signedMain(A, MAIN, 4_000_000_000);
   states.all = [ahead];
   const clone = `clone https://b.example/${npubEncode(B)}/docs.git`;
   const own = announcement(B, `M A 10 | m B 10 | ${clone}`);
   const repo = repositoryOf(A, announcement(A, "M A | m B 10"), own);
-  const leading = announcement(B, `M A 10 900 | m B 10 900 | M B 900 | m A 900 | ${clone}`, 2000);
-  const openServers = async () => ({ dispose: () => {} });
-  const { takeOver } = await readRepairedBranches(repo, own, leading, openServers as unknown as OpenServers);
-  expect(takeOver?.rival).toBe(ahead);
+  const openServers = (async () => ({ dispose: () => {} })) as unknown as OpenServers;
+  const leadingWith = (others: string) =>
+    readRepairedBranches(
+      repo,
+      own,
+      announcement(B, `M A 10 900 | m B 10 900 | M B 900 | m A 900 ${others} | ${clone}`, 2000),
+      openServers,
+    );
+  expect((await leadingWith("")).takeOver).toBeUndefined();
+  expect((await leadingWith("| m C 900")).takeOver?.rival).toBe(ahead);
 });
 
 test("whoever begins to lead takes no commit back that the team has which they belong to", async () => {

@@ -169,7 +169,7 @@ export async function readRepairedBranches(
 
   // The servers of who comes go on as they were until they hear of a state of this team.
   const isTurning = team.coming.includes(announcement);
-  const isMoved = change.kind !== "stay" || team.coming.length > 0 || (elsewhere?.length ?? 0) > 0;
+  const isMoved = change.kind !== "stay" || team.coming.length > 0;
   const foreign = await Promise.all(
     team.coming.map(async (event) => {
       // Who begins to lead goes on with what their servers have beside the team's branches.
