@@ -97,7 +97,7 @@ export async function changeMembership(
         elsewhere: [],
         rival: toSign && !isDatedAhead(toSign.state) ? toSign.state : undefined,
       }
-    : await findBranchesToTakeOver(known.view, plan, latest, openServers);
+    : await findBranchesToTakeOver(known.view, plan.after.cloneUrls, latest, openServers, toSign);
   const signed = await signMembershipChange(account, plan.template);
   // Approving may take a minute, in which another window or device changed the same announcement.
   const refuseIfChanged = () => {

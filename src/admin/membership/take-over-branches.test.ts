@@ -66,12 +66,7 @@ test("before somebody comes back with a git server of their own, what a colleagu
   };
   const pool = { getCommitHistory: async () => [{ hash: "2" }, { hash: "1" }], dispose() {} };
   const findWith = (cloneUrls: string[]) =>
-    findBranchesToTakeOver(
-      repo,
-      { after: { ...repo, cloneUrls }, toSign: undefined },
-      latest,
-      async () => pool as unknown as GitServerPool,
-    );
+    findBranchesToTakeOver(repo, cloneUrls, latest, async () => pool as unknown as GitServerPool);
   const elsewhere = [{ name: "refs/heads/main", commitId: "2" }];
   expect(await findWith([server, "https://two.example/docs.git"])).toMatchObject({ elsewhere });
   expect(await findWith([server])).toBeUndefined();

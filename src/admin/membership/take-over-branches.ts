@@ -2,7 +2,7 @@ import type { NostrEvent } from "nostr-tools/pure";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
-import type { StandingBranches } from "@/events/repository/standing-branches";
+import type { BranchesToSign, StandingBranches } from "@/events/repository/standing-branches";
 import { RepositoryStateFactory } from "@/events/repository/state-event";
 import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import type { Action } from "@/identity/accounts/action-runner";
@@ -11,19 +11,19 @@ import { unique, without } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import { replaceEvent } from "@/nostr/read-before-write/replace-event";
-import type { MembershipPlan } from "./membership-preflight";
 
 /**
- * What has to be signed before people come or go. Who comes may bring git servers that know nothing of what somebody gone had
- * pushed: these would outvote the ones that have it.
+ * What has to be signed before people come or go, or before there are other git servers. New ones may know nothing of what
+ * somebody gone had pushed: these would outvote the ones that have it.
  */
 export async function findBranchesToTakeOver(
   repo: RepositoryView,
-  { after, toSign }: Pick<MembershipPlan, "after" | "toSign">,
+  cloneUrls: readonly string[],
   latest: NostrEvent | undefined,
   openServers: OpenServers,
+  toSign?: BranchesToSign,
 ): Promise<StandingBranches | undefined> {
-  const isServerNew = without(after.cloneUrls, repo.cloneUrls).length > 0;
+  const isServerNew = without(cloneUrls, repo.cloneUrls).length > 0;
   if (!toSign && !isServerNew) return undefined;
   const elsewhere = await readRefsToKeep(repo, latest, openServers, toSign?.rival);
   if (toSign) return { ...toSign, elsewhere };

@@ -3,7 +3,7 @@ import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import { pendingChangeOf, pendingChanges } from "@/admin/membership/pending-changes";
 import { probeStateCommitsAvailable } from "@/admin/membership/publication-checks";
 import type { RosterChange } from "@/admin/membership/roster-role-tags";
-import { takeOverBranches } from "@/admin/membership/take-over-branches";
+import { findBranchesToTakeOver, takeOverBranches } from "@/admin/membership/take-over-branches";
 import {
   RepositoryMembershipMutationRefusal,
   refuseMembershipMutation,
@@ -98,15 +98,12 @@ export async function saveRepositorySettings(
   const currentState = () =>
     currentReplaceableEvent(REPO_STATE_KIND, pubkey, repo.identifier, repo.confirmedMaintainers);
   const remaining = fields && cloneUrlsWith(fields, repo, pubkey);
-  // A change of the members looks after the branches itself.
-  const mayHaveToSign = !roster && remaining !== undefined && without(remaining, repo.cloneUrls).length > 0;
-  const refsToKeep =
-    state || mayHaveToSign
-      ? await readRefsToKeep(repo, currentState(), openServers).catch((error: unknown) => {
-          if (state) throw error;
-          return []; // while no server answers, new ones are the way on
-        })
-      : [];
+  const refsToKeep = state ? await readRefsToKeep(repo, currentState(), openServers) : [];
+  // A change of the members looks after the branches itself. While no server answers, new ones are the way on.
+  const branches =
+    remaining && !roster
+      ? await findBranchesToTakeOver(repo, remaining, currentState(), openServers).catch(() => undefined)
+      : undefined;
   if (remaining && without(repo.cloneUrls, remaining).length > 0) {
     const latest = currentState();
     await probeStateCommitsAvailable(latest && new RepositoryState(latest), remaining, openServers, true);
@@ -118,14 +115,8 @@ export async function saveRepositorySettings(
     const change = membership.mutate({ type: "update-roster", ...roster }, options);
     await namingWhatFailed("The settings were", change);
   } else if (fields) {
-    // A git server that is new here begins with what was signed last. Where somebody gone has pushed since, that has to be
-    // signed first: the next push might go on from the older branches.
-    if (mayHaveToSign && refsToKeep.length > 0) {
-      const latest = currentState();
-      const branches = { state: latest, elsewhere: refsToKeep, rival: latest };
-      const signing = actionRunner.run(takeOverBranches, repo, branches);
-      await namingWhatFailed("The settings were", signing);
-    }
+    if (branches)
+      await namingWhatFailed("The settings were", actionRunner.run(takeOverBranches, repo, branches));
     const change = actionRunner.run(replaceAction, repo, announcement, REPO_ANNOUNCEMENT_KIND, async () => {
       const address = repoCoordinate(pubkey, repo.identifier);
       const pending = pendingChangeOf(pendingChanges.value, address);
