@@ -1,4 +1,5 @@
 import { npubEncode } from "nostr-tools/nip19";
+import type { NostrEvent } from "nostr-tools/pure";
 import { expect, test, vi } from "vitest";
 import { A, announcement, B, C, deletion, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
@@ -66,19 +67,25 @@ test.each<[what: string, refs: (Refs | undefined)[], kept: Refs | "refused", ofR
   },
 );
 
-test("what a colleague pushed last stays when they delete their copy, also where a git server lags behind", async () => {
-  const repo = repositoryOf(
-    A,
-    announcement(A, `M A 10 | m B 10 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`),
-    deletion(B, 60_000, ["a", `30617:${B}:docs`]),
-  );
-  servers.refs = [ahead, signed];
-  const pool = { getCommitHistory } as unknown as GitServerPool;
-  const refsToKeep = () => readRefsToKeep(repo, latest, pool);
-  expect(await refsToKeep()).toEqual([]);
-  states.push(sampleEvent({ kind: 30618, pubkey: B, created_at: 55_000, tags: Object.entries(ahead) }));
-  expect(await refsToKeep()).toEqual([{ name: "refs/heads/dev", commitId: "3" }]);
-});
+test.each([
+  ["deletes their copy", deletion(B, 60_000, ["a", `30617:${B}:docs`])],
+  ["ends their role, and names nobody any more", announcement(B, "m B 10 60000")],
+])(
+  "a colleague's last push stays where a git server lags behind when that colleague %s",
+  async (_, going) => {
+    const own = announcement(A, `M A 10 | m B 10 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
+    const repo = repositoryOf(A, own, going);
+    servers.refs = [ahead, signed];
+    const pool = { getCommitHistory } as unknown as GitServerPool;
+    const push = sampleEvent({ kind: 30618, pubkey: B, created_at: 55_000, tags: Object.entries(ahead) });
+    const afterPush = async (...pushed: NostrEvent[]) => {
+      states.push(...pushed);
+      return readRefsToKeep(repo, latest, pool).finally(() => states.splice(states.length - pushed.length));
+    };
+    expect(await afterPush()).toEqual([]);
+    expect(await afterPush(push)).toEqual([{ name: "refs/heads/dev", commitId: "3" }]);
+  },
+);
 
 test("a moderator moves no branch, however many git servers they announce", async () => {
   const repo = repositoryOf(

@@ -1,7 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { isMaintainerAt, provenSpans } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { isMaintainerRole, type RoleRecord, roleRecordStateAt } from "@/events/authority/role-record";
+import { isMaintainerRole, roleRecordStateAt } from "@/events/authority/role-record";
 import { findRefsToKeep, mayLackBranches, servedCopies } from "@/events/repository/standing-branches";
 import type { PlacedRef } from "@/events/repository/state-event";
 import { isDatedAhead } from "@/lib/newest-first";
@@ -74,32 +73,16 @@ async function isBuiltOn(tip: string, commitId: string, pool: GitServerPool): Pr
 }
 
 /**
- * Whether somebody belonged to the repository as they signed. Whoever deleted their copy took along that they had accepted: of
- * them, the others' lists are enough.
+ * What people signed while they were listed as maintainers, who may be gone by now, and may have taken along that they had
+ * accepted. A date that no clock shows yet doesn't tell when that was.
  */
-function wasMaintainer(
-  { deletedAnnouncementTimestamps, roleHistory }: RepositoryView,
-  { pubkey, created_at: time }: NostrEvent,
-): boolean {
-  const deletedAt = deletedAnnouncementTimestamps.get(pubkey);
-  const isListed = (record: RoleRecord) =>
-    record.subject === pubkey &&
-    isMaintainerRole(record.role) &&
-    roleRecordStateAt(record, time) === "active";
-  return (
-    isMaintainerAt(roleHistory, pubkey, time) ||
-    (deletedAt !== undefined && time <= deletedAt && roleHistory.resolvedRecords.some(isListed))
-  );
-}
-
-/**
- * What people signed while they belonged to the repository, who may be gone by now. A date that no clock shows yet doesn't
- * tell when that was: git servers took it, so they belonged here.
- */
-export function findEarlierStates(repo: RepositoryView): NostrEvent[] {
-  return findRepositoryStates(repo.identifier, repo.historyPubkeys).filter((state) =>
-    isDatedAhead(state)
-      ? provenSpans(repo.roleHistory, "m", state.pubkey).length > 0
-      : wasMaintainer(repo, state),
+export function findEarlierStates({ identifier, historyPubkeys, roleHistory }: RepositoryView): NostrEvent[] {
+  const listings = roleHistory.resolvedRecords.filter(({ role }) => isMaintainerRole(role));
+  return findRepositoryStates(identifier, historyPubkeys).filter((state) =>
+    listings.some(
+      (record) =>
+        record.subject === state.pubkey &&
+        (isDatedAhead(state) || roleRecordStateAt(record, state.created_at) === "active"),
+    ),
   );
 }

@@ -43,13 +43,12 @@ interface People {
 
 function peopleOf(repo: RepositoryView | undefined): People {
   if (!repo) return { stateAuthors: [], announcers: [] };
-  const { confirmedMaintainers, invitedMaintainers, discoveryPubkeys, historyPubkeys } = repo;
-  // What they had pushed is only proven by what they signed.
-  const gone = repo.deletedAnnouncementTimestamps.keys();
+  const { confirmedMaintainers, invitedMaintainers, departedMaintainers } = repo;
+  const { discoveryPubkeys, historyPubkeys } = repo;
   return {
     // Who is invited will mostly turn out to be confirmed in a moment. Asking anew then would bring every state again,
-    // and that of a large repository has a hundred kilobytes.
-    stateAuthors: sortedUnique([...confirmedMaintainers, ...invitedMaintainers, ...gone]),
+    // and that of a large repository has a hundred kilobytes. What somebody gone had pushed, only their own state proves.
+    stateAuthors: sortedUnique([...confirmedMaintainers, ...invitedMaintainers, ...departedMaintainers]),
     announcers: sortedUnique([...discoveryPubkeys, ...historyPubkeys, ...confirmedMaintainers]),
   };
 }
