@@ -87,6 +87,13 @@ test.each([
   },
 );
 
+test("whom somebody has removed brings nothing back with a date that is still to come", async () => {
+  const own = announcement(A, `M A 10 | m B 10 60000 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
+  const repo = repositoryOf(A, own, announcement(B, "M A 10 | m B 10"));
+  servers.refs = [{ ...signed, "refs/tags/v3": "1" }, signed];
+  expect(await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool)).toEqual([]);
+});
+
 test("a moderator moves no branch, however many git servers they announce", async () => {
   const repo = repositoryOf(
     A,

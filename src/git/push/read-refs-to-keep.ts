@@ -74,7 +74,7 @@ async function isBuiltOn(tip: string, commitId: string, pool: GitServerPool): Pr
 
 /**
  * What people signed while they were listed as maintainers, who may be gone by now, and may have taken along that they had
- * accepted. A date that no clock shows yet doesn't tell when that was.
+ * accepted. A date that no clock shows yet doesn't tell when that was: whom somebody has removed may have signed it since.
  */
 export function findEarlierStates({ identifier, historyPubkeys, roleHistory }: RepositoryView): NostrEvent[] {
   const listings = roleHistory.resolvedRecords.filter(({ role }) => isMaintainerRole(role));
@@ -82,7 +82,7 @@ export function findEarlierStates({ identifier, historyPubkeys, roleHistory }: R
     listings.some(
       (record) =>
         record.subject === state.pubkey &&
-        (isDatedAhead(state) || roleRecordStateAt(record, state.created_at) === "active"),
+        (isDatedAhead(state) ? record.isOpenEnded : roleRecordStateAt(record, state.created_at) === "active"),
     ),
   );
 }
