@@ -262,6 +262,12 @@ test("whom a colleague has removed, or who was in another team, isn't brought in
   );
 });
 
+test("of two who named each other as the lead at once, whoever leads again counts for the time between", () => {
+  const own = announcement(A, "M A 0 50 | M B 50 | m A 50");
+  const view = repositoryOf(A, own, announcement(B, "M B 0 60 | M A 60 | m B 60 | m A 0 60"));
+  expect(textOf(recordsUnderLead(own, A, view, 100))).toContain("M A 0 50 100 | m A 50 100 |");
+});
+
 test("whoever gives the lead back keeps nobody on their list whom the other one has removed meanwhile", () => {
   const own = announcement(B, "M A 10 30 | M B 30 | m B 10 30 | m A 30 | m C 20");
   const team = [announcement(A, "M A | m B 10 | m C 20 50"), announcement(C, "M A 20 | m C 20")];

@@ -197,11 +197,15 @@ function recordsOfNewLead(
     ? known.filter(isLead).filter(({ author }) => author === present)
     : records.filter(isLead);
   const time = timeAfterStart(leads, now);
+  // Of two who named each other as the lead, neither list tells of the time since.
+  const asMaintainer = present
+    ? agreedSpans(self, ofSelf, known, leads)
+    : spansOf(ofSelf.filter(({ role }) => role === "m"));
   const ofFormer = list.filter(({ role, subject }) => role === "m" && subject === former);
   return [
     ...leads.filter(({ subject }) => subject !== self).map((record) => closeRoleRecordTag(record, time)),
     ...tagsOfSpans("M", self, heldFrom(spansOf(leads.filter(isAbout(self))), time)),
-    ...tagsOfSpans("m", self, heldUntil(agreedSpans(self, ofSelf, known, leads), time)),
+    ...tagsOfSpans("m", self, heldUntil(asMaintainer, time)),
     ...tagsOfSpans("m", former, heldFrom(spansOf(ofFormer), time)),
     ...others,
   ];
