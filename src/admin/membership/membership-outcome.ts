@@ -1,5 +1,5 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { listedRoleKeys } from "@/events/authority/announcement-roles";
+import { analyzeAnnouncementRoles, listedRoleKeys } from "@/events/authority/announcement-roles";
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { roleKey } from "@/events/authority/role-record";
@@ -116,7 +116,10 @@ export function assertMembershipOutcome(
     );
 
   if (roster && roster.removePubkeys.length > 0) return;
-  const lost = without(whoLosesRole(view, resolved), [actor]);
+  // Whom the lead has removed goes with the last colleague who kept them.
+  const ofLead = view.confirmedAnnouncements.find(({ pubkey }) => pubkey === formerLead);
+  const { subjects = [], listedMembers = [] } = ofLead ? analyzeAnnouncementRoles(ofLead) : {};
+  const lost = without(whoLosesRole(view, resolved), [actor, ...without(subjects, listedMembers)]);
   const isAsked = lost.every((pubkey) => view.invitedMaintainers.includes(pubkey));
   const names = lost.join(", ");
   if (lost.length > 0)

@@ -639,6 +639,17 @@ test("whoever leaves is gone, also where the lead had ended their role before an
   expect(maintainersOf(repository.events)).toBe("AB");
 });
 
+test("whoever kept somebody whom the lead has removed can leave, and they go as well", () => {
+  const repository = new Announcements([
+    announcement(A, "M A | m B | m C 0 100"),
+    announcement(B, "M A | m B | m C"),
+    announcement(C, "M A | m C"),
+  ]);
+  expect(repositoryOf(A, ...repository.events).confirmedMaintainers).toEqual([A, B, C]);
+  repository.change(B, { type: "leave" }, 5000);
+  expect(repositoryOf(A, ...repository.events).confirmedMaintainers).toEqual([A]);
+});
+
 test("a moderator who names only the former lead comes back with them", () => {
   const repository = new Announcements([
     announcement(A, "M A 2000 | m B 0 2000 | o C 10"),
