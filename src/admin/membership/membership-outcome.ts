@@ -116,10 +116,21 @@ export function assertMembershipOutcome(
     );
 
   if (roster && roster.removePubkeys.length > 0) return;
-  // Whom the lead has removed goes with the last colleague who kept them.
-  const ofLead = view.confirmedAnnouncements.find(({ pubkey }) => pubkey === formerLead);
-  const { subjects = [], listedMembers = [] } = ofLead ? analyzeAnnouncementRoles(ofLead) : {};
-  const lost = without(whoLosesRole(view, resolved), [actor, ...without(subjects, listedMembers)]);
+  // Whom the lead has removed goes with the last colleague who kept them, unless that one has invited them since.
+  const wordOf = (author: string | undefined) => {
+    const announcement = view.confirmedAnnouncements.find(({ pubkey }) => pubkey === author);
+    return announcement && analyzeAnnouncementRoles(announcement);
+  };
+  const lastTime = (author: string | undefined, subject: string) =>
+    Math.max(
+      ...(wordOf(author)?.roleRecords ?? [])
+        .filter((record) => record.subject === subject)
+        .map(({ boundaries }) => Number(boundaries.at(-1) ?? 0)),
+    );
+  const isRemoved = (pubkey: string) =>
+    wordOf(formerLead)?.listedMembers.includes(pubkey) === false &&
+    lastTime(formerLead, pubkey) > lastTime(actor, pubkey);
+  const lost = without(whoLosesRole(view, resolved), [actor]).filter((pubkey) => !isRemoved(pubkey));
   const isAsked = lost.every((pubkey) => view.invitedMaintainers.includes(pubkey));
   const names = lost.join(", ");
   if (lost.length > 0)

@@ -551,6 +551,17 @@ describe("refusals, before anything is signed", () => {
       "membership_side_effect",
     ],
     [
+      "a departure that would take the role of somebody invited anew, whom the lead had removed before",
+      [
+        announcement(A, "M A | m B | m C 0 100"),
+        announcement(B, "M A | m B | m C 0 100 200"),
+        announcement(C, "M A | m C"),
+      ],
+      B,
+      { type: "leave" },
+      "membership_side_effect",
+    ],
+    [
       "a departure that would leave another a moderator",
       [
         announcement(A, "M A | m B | o C"),
