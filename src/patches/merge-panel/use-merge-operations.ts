@@ -18,6 +18,7 @@ import {
   type BranchUpdateResult,
   fastForwardAndPush,
   mergeWithLocalMergeCommit,
+  UnmarkedMergeError,
 } from "../merge/merge-and-push";
 import type { MergeBranch, MergeFlow } from "../merge/merge-flow";
 import { committerNow } from "../merge-analysis/committer-now";
@@ -28,6 +29,8 @@ import type { PanelStep } from "./merge-panel-state";
 import { countCommits } from "./merge-status";
 import { moveBranch } from "./move-branch";
 import type { MergeRun, useMergeRun } from "./use-merge-run";
+
+const UNMARKED = "Could not mark as merged";
 
 interface Success {
   title: string;
@@ -63,7 +66,8 @@ export function useMergeOperations(
     } catch (error) {
       const description = messageOf(error, failure.description);
       report({ step: "failed", error: description });
-      toast({ ...failure, description, variant: "destructive" });
+      const title = error instanceof UnmarkedMergeError ? UNMARKED : failure.title;
+      toast({ title, description, variant: "destructive" });
     }
   };
 
@@ -137,7 +141,7 @@ export function useMergeOperations(
   const markMerged = (commit: FoundMergeCommit) =>
     perform(
       "publishing-status",
-      { title: "Could not mark as merged", description: "Could not publish merged status" },
+      { title: UNMARKED, description: "Could not publish merged status" },
       async ({ self, sign, publish }) => {
         const status = MergedStatusFactory.create(pr.event, pr.repoCoords, self, commit.hash, patches);
         const time = timeToOverrule(pr, repo.confirmedMemberCoordinates, isStatusEvent);

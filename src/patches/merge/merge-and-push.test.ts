@@ -194,6 +194,22 @@ test("what others sign during a merge is kept, whenever it comes to light", asyn
   await expect(merge({ findStates: findLater })).rejects.toThrow("Somebody else changed main");
 });
 
+test("a merge that its maintainer doesn't sign as merged is on the branch, and everybody gets the new state", async () => {
+  const refusing = flow().account;
+  const sign: typeof refusing.sign = async (template) => {
+    if (template.kind === 1631) throw new Error("User rejected");
+    return refusing.sign(template);
+  };
+  await expect(merge({ account: { ...refusing, sign } })).rejects.toThrow(
+    "This is on main now, but isn't marked as merged: User rejected",
+  );
+  expect(log.at(-1)).toBe("broadcast 30618");
+
+  // Nothing of it is on the branch when somebody else was as quick.
+  const outlastRivals = vi.fn().mockRejectedValue(new Error("Somebody else changed main"));
+  await expect(merge({ account: { ...refusing, sign }, outlastRivals })).rejects.toThrow("Somebody else");
+});
+
 test("an issue that can't be closed doesn't undo the merge", async () => {
   const publishIssueStatus = vi.fn().mockRejectedValue(new Error("no relay"));
   const issues = [{ id: issue.id, pubkey: ben.pubkey, status: "open" }];

@@ -3,6 +3,7 @@ import { isStatusEvent, MergedStatusFactory } from "@/events/items/status-event"
 import { assertFastForward } from "@/git/commit-graph";
 import type { GitIdentity } from "@/git/objects/commit-objects";
 import type { PackableObject } from "@/git/objects/git-objects";
+import { messageOf } from "@/lib/error-message";
 import { timeToOverrule } from "@/repo/items/time-to-overrule";
 import { announceBranch, keepBranchAnnounced } from "./announce-branch";
 import { buildMergeCommit, type MergeMessageInput, type PreparedMerge } from "./merge-commit";
@@ -13,6 +14,15 @@ export interface BranchUpdateResult {
   state: NostrEvent;
   status: NostrEvent;
   issueStatuses: readonly NostrEvent[];
+}
+
+/** The branch has the merge, and only the item doesn't say so. */
+export class UnmarkedMergeError extends Error {
+  constructor(branch: string, reason: unknown) {
+    super(
+      `This is on ${branch} now, but isn't marked as merged: ${messageOf(reason, "nobody could be told")}`,
+    );
+  }
 }
 
 /** Moves the branch to a new tip: signs the state, pushes, and tells that the item is merged. */
@@ -37,9 +47,16 @@ async function publishDefaultBranchUpdate(
   const merged = MergedStatusFactory.create(item, itemCoords, account.self, newTip, flow.patchEventIds);
   const draft = await merged.created(timeToOverrule(item, memberCoords, isStatusEvent));
   // Servers are asked while the maintainer signs, so that nobody waits for both.
-  const [status] = await Promise.all([account.sign(draft), flow.outlastRivals(announced.state)]);
+  const signing = account.sign(draft);
+  await Promise.all([signing.catch(() => {}), flow.outlastRivals(announced.state)]);
   const state = await keepBranchAnnounced(flow, newTip, announced);
-  await flow.publishStatusBroadly(status);
+  try {
+    await flow.publishStatusBroadly(await signing);
+  } catch (reason) {
+    await Promise.allSettled([flow.broadcastStateBroadly(state)]);
+    throw new UnmarkedMergeError(branch.name, reason);
+  }
+  const status = await signing;
   onEvent?.(status);
   const issueStatuses = await autoResolveIssuesFromCommits(flow, newTip, objects);
   onStep?.("broadcasting-state");
