@@ -98,10 +98,10 @@ function useRecovery<Props>(part: LazyPart<Props>): RecoveryState {
   });
 }
 
-/** Made of spans: it may stand within a text. */
+/** Made of spans: it may stand within a text. A dialog has its own space around it. */
 export function MissingPart({ recovery }: { recovery: RecoveryState }) {
   return (
-    <span role="alert" className="flex flex-col items-start gap-3 p-4 text-sm">
+    <span role="alert" className="flex flex-col items-start gap-3 p-4 text-sm in-[.p-5]:p-0">
       {isOutdated ? (
         <>
           This part of Brambleport couldn't be fetched: there is a new version. Send or save what you are
