@@ -2,6 +2,7 @@ import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
 import { CommitRangeDiff } from "@/diff/commit-range-diff";
 import type { GitCommit } from "@/git/objects/commit-objects";
+import { isAnyReached } from "@/git/pool/clone-url-tracker";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useCommit } from "@/git/pool/use-commit";
 import { BackLink } from "@/ui/back-link";
@@ -34,8 +35,9 @@ export function CommitView({
 }) {
   useEffect(() => void pool.prepareCommitDiff(commitId, fallbackUrls), [pool, commitId, fallbackUrls]);
   const { state, recovery } = useCommit(pool, commitId, { fallbackUrls, context: "availability" });
-  const hasAnswer = [...pool.getState().urls.values()].some(({ status }) => status === "ok");
-  const unexplained = hasAnswer ? "Commit not found" : "No Git server can be reached";
+  const unexplained = isAnyReached(pool.getState().urls.values())
+    ? "Commit not found"
+    : "No Git server can be reached";
   return (
     <div className="flex min-w-0 flex-col gap-4">
       <BackLink to={backTo} label={backLabel} />

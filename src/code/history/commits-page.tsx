@@ -2,6 +2,7 @@ import { History as HistoryIcon, LoaderCircle } from "lucide-react";
 import { useCallback, useMemo } from "react";
 import { useLocation } from "react-router";
 import { CiMarksProvider } from "@/ci/runs/ci-marks";
+import { isAnyReached } from "@/git/pool/clone-url-tracker";
 import { useSingleCommit } from "@/git/pool/use-commit";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { commitsUrl } from "@/links/code-path";
@@ -147,7 +148,6 @@ function LastChecked({ page }: { page: GitPage }) {
     );
   }
   // The signed state is followed all the time, but says nothing of servers that can't be reached.
-  const isReached = [...poolState.urls.values()].some(({ status }) => status === "ok");
-  if (repoState && isReached) return <span>checked just now</span>;
+  if (repoState && isAnyReached(poolState.urls.values())) return <span>checked just now</span>;
   return time && <span>checked {time}</span>;
 }

@@ -1,6 +1,6 @@
 import { Braces, ChevronDown } from "lucide-react";
 import { useState } from "react";
-import type { CloneUrlState } from "@/git/pool/clone-url-tracker";
+import { type CloneUrlState, hasFailed } from "@/git/pool/clone-url-tracker";
 import { useRepoState } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
@@ -11,7 +11,6 @@ import { useMobilePopoverPlacement } from "@/ui/mobile-layout";
 import { isManualSource, sourceLabel } from "../explorer-source";
 import { ExplorerSourceChooser, type SourceChoice } from "../servers/explorer-source-chooser";
 import { AheadIcon, NostrIcon, ServerIcon } from "../servers/server-icons";
-import { hasFailed } from "../servers/server-status";
 import { type StateStandingInput, stateStanding } from "./state-standing";
 import type { VerifiedRefs } from "./use-ref-verification";
 

@@ -1,5 +1,6 @@
 import { ChevronDown } from "lucide-react";
 import { type ReactNode, useState } from "react";
+import { hasFailed } from "@/git/pool/clone-url-tracker";
 import type { ExplorerSource } from "@/git/pool/pool-state";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { formatRelativeTime } from "@/lib/time-text";
@@ -17,7 +18,6 @@ import { previousStateEvent } from "../refs/ref-verification";
 import { AheadIcon, NostrIcon, ServerIcon } from "./server-icons";
 import { type ShownRef, serverHasShownRef } from "./server-refs";
 import { ServerSourceRow } from "./server-source-row";
-import { hasFailed } from "./server-status";
 import { LACKS_REF } from "./source-notes";
 import { useGitAheadDistance } from "./use-git-ahead-distance";
 

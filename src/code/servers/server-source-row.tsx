@@ -1,7 +1,7 @@
 import { Check, Copy } from "lucide-react";
 import type { NostrEvent } from "nostr-tools/pure";
 import { commitTimestamp } from "@/git/objects/commit-text";
-import { type CloneUrlState, commitOn, type ServerRefStatus } from "@/git/pool/clone-url-tracker";
+import { type CloneUrlState, commitOn, hasFailed, type ServerRefStatus } from "@/git/pool/clone-url-tracker";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { isBeyondSigned } from "@/git/pool/pool-state";
 import { useSingleCommit } from "@/git/pool/use-commit";
@@ -18,7 +18,7 @@ import {
   serverErrorReason,
 } from "./server-labels";
 import { type ShownRef, serverHasShownRef } from "./server-refs";
-import { hasFailed, isProvenAhead, overallServerStatus, type ProvenRefs } from "./server-status";
+import { isProvenAhead, overallServerStatus, type ProvenRefs } from "./server-status";
 import { type SourceNote, servesPreviousState, sourceNotes } from "./source-notes";
 
 function statusLabel({ status, gitIsAhead, servesOlderState }: ServerStanding, hasState: boolean): string {

@@ -1,4 +1,4 @@
-import { type CloneUrlState, commitOn, type ServerRefStatus } from "@/git/pool/clone-url-tracker";
+import { type CloneUrlState, commitOn, hasFailed, type ServerRefStatus } from "@/git/pool/clone-url-tracker";
 import type { GitPoolState } from "@/git/pool/pool-state";
 import type { RefName } from "@/lib/ref-name";
 
@@ -22,10 +22,6 @@ export const SERVER_TONE_FILLS: Readonly<Record<ServerTone, string>> = {
   connected: "fill-muted/30",
   loading: "fill-muted/50",
 };
-
-export function hasFailed(state: Pick<CloneUrlState, "status"> | undefined): boolean {
-  return state?.status === "error" || state?.status === "permanent-failure";
-}
 
 export type ProvenRefs = Pick<GitPoolState, "authoritativeRefs" | "authoritativeHead">;
 

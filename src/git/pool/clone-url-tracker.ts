@@ -40,6 +40,15 @@ export interface CloneUrlState {
   lastObjectFetch?: ObjectFetchOutcome;
 }
 
+export function hasFailed(server: Pick<CloneUrlState, "status"> | undefined): boolean {
+  return server?.status === "error" || server?.status === "permanent-failure";
+}
+
+/** Whether any server can be asked. */
+export function isAnyReached(servers: Iterable<Pick<CloneUrlState, "status">>): boolean {
+  return [...servers].some(({ status }) => status === "ok");
+}
+
 /** The commit that a server has for a ref, or says it has. */
 export function commitOn(
   server: Pick<CloneUrlState, "infoRefs"> | undefined,
@@ -124,7 +133,7 @@ export class CloneUrlTracker {
   }
 
   resetFailure(): void {
-    if (this.status !== "error" && this.status !== "permanent-failure") return;
+    if (!hasFailed(this)) return;
     this.change({ status: "untested", lastError: undefined, lastErrorKind: undefined });
   }
 

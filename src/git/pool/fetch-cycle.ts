@@ -4,7 +4,7 @@ import { isNonHttpCloneUrl } from "@/links/clone-url-text";
 import { GitFetchError } from "../wire/git-errors";
 import type { ServerAccess } from "../wire/server-access";
 import type { AnsweringServer } from "./answering-servers";
-import { type CloneUrlManager, type CloneUrlTracker, commitOn } from "./clone-url-tracker";
+import { type CloneUrlManager, type CloneUrlTracker, commitOn, isAnyReached } from "./clone-url-tracker";
 import { reflectsSignedRefs } from "./compare-servers";
 import type { LivePoolState, PoolStateChange } from "./live-pool-state";
 import { recordFailure } from "./pool-reads";
@@ -123,7 +123,7 @@ export class FetchCycle {
     if (currentState !== signed.currentState) return this.settle();
     this.isFinished = true;
     this.planNextCycle();
-    const isAnswered = servers.getAll().some(({ status }) => status === "ok");
+    const isAnswered = isAnyReached(servers.getAll());
     live.publish({
       ...this.chooseServer(),
       loading: false,

@@ -18,7 +18,12 @@ import { readTags, type TagOrType } from "../wire/tag-reads";
 import { readFullTrees, readTree } from "../wire/tree-reads";
 import type { CommitsOrCount } from "../wire/upload-pack";
 import { askInTurn } from "./ask-in-turn";
-import type { CloneUrlManager, CloneUrlTracker, ObjectFetchOutcome } from "./clone-url-tracker";
+import {
+  type CloneUrlManager,
+  type CloneUrlTracker,
+  hasFailed,
+  type ObjectFetchOutcome,
+} from "./clone-url-tracker";
 import type { LivePoolState } from "./live-pool-state";
 import { ReadsAhead } from "./reads-ahead";
 import { SharedBatch } from "./shared-batch";
@@ -131,9 +136,9 @@ export class PoolReads {
       if (readSignal.aborted) return undefined;
       const statusBefore = this.servers.get(url)?.status;
       const answer = await readFrom(access.assume(url, hurry));
-      const status = this.servers.get(url)?.status;
+      const server = this.servers.get(url);
       // Nobody waits a second time for a server that meanwhile turned out to be out of reach.
-      const isLost = status !== statusBefore && (status === "error" || status === "permanent-failure");
+      const isLost = server?.status !== statusBefore && hasFailed(server);
       return answer ?? (isLost ? undefined : readFrom(await reach(url, hurry)));
     };
     const found = await askInTurn(urls, ask);

@@ -5,6 +5,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { membersOnlyThrough } from "@/events/authority/succession";
 import { getRepoRelays } from "@/events/repository/announcement";
 import { findRefsOnlyAt } from "@/events/repository/standing-branches";
+import { hasFailed } from "@/git/pool/clone-url-tracker";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import {
@@ -92,8 +93,7 @@ function DeletionForm({
     (cloneUrl) => {
       const server = servers.get(cloneUrl);
       // One that is down for good must not keep this from being said.
-      const hasFailed = server?.status === "error" || server?.status === "permanent-failure";
-      return server?.infoRefs?.refs ?? (hasFailed ? new Map() : undefined);
+      return server?.infoRefs?.refs ?? (hasFailed(server) ? new Map() : undefined);
     },
   );
   const hasColleagues = repo.confirmedMaintainers.some((pubkey) => pubkey !== announcement.pubkey);
