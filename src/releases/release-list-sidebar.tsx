@@ -122,7 +122,7 @@ function ReleaseIndex(props: ReleaseListSidebarProps) {
             <Link
               {...link}
               className={mergeClassNames(
-                "block truncate rounded-md border-l-2 border-transparent px-2 py-1 text-sm text-muted hover:bg-raised hover:text-ink",
+                "block truncate rounded-md border-l-2 border-transparent px-2 py-1 text-sm text-muted hover:bg-raised hover:text-ink focus-visible:-outline-offset-2",
                 id === activeId && "bg-accent-soft font-medium text-accent hover:text-accent",
               )}
             >

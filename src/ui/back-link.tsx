@@ -6,7 +6,7 @@ export function BackLink({ to, label }: { to: string; label: string }) {
   return (
     <Link
       to={to}
-      className="touch-target inline-flex items-center gap-1.5 text-sm text-muted transition-colors hover:text-accent"
+      className="touch-target inline-flex w-fit items-center gap-1.5 text-sm text-muted transition-colors hover:text-accent"
     >
       <ArrowLeft className="size-4" aria-hidden />
       {label}
