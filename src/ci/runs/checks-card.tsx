@@ -86,7 +86,7 @@ export function ChecksCard({
       </ul>
       {olderRuns.length > 0 && (
         <Collapsible className="border-t">
-          <CollapsibleTrigger className="group flex w-full items-center gap-2 px-4 py-2 text-left text-sm text-muted hover:bg-raised max-md:min-h-11">
+          <CollapsibleTrigger className="group flex w-full items-center gap-2 px-4 py-2 text-left text-sm text-muted hover:bg-raised focus-visible:-outline-offset-2 max-md:min-h-11">
             <ChevronRight
               className="size-4 transition-transform group-data-[state=open]:rotate-90"
               aria-hidden
