@@ -103,6 +103,31 @@ export const journeys: Journeys = {
       await expectAccessible(page);
     },
 
+  "the tabs on an issue's page count all issues at once, though that one is there before the others": async ({
+    world,
+    visitor,
+  }) => {
+    const [issue] = published(world, { kinds: [1621], "#a": [`30617:${ada.pubkey}:hedgerow`] });
+    assert(issue);
+    const page = await visitor();
+    await page.routeWebSocket(/./, (socket) => {
+      const relay = socket.connectToServer();
+      const lists = new Set<unknown>();
+      socket.onMessage((message) => {
+        const [verb, id, filter] = JSON.parse(String(message));
+        if (verb === "REQ" && filter["#a"]) lists.add(id);
+        relay.send(message);
+      });
+      relay.onMessage((message) => {
+        const [, id] = JSON.parse(String(message));
+        setTimeout(() => socket.send(message), lists.has(id) ? 1500 : 0);
+      });
+    });
+    await page.goto(`/${ada.npub}/hedgerow/issues/${issue.id}`);
+    const counted = tabs(page).getByRole("link", { name: /^Issues \d/ });
+    assert.match((await counted.textContent()) ?? "", /^Issues\s*11$/);
+  },
+
   "a repository that nobody has, and one that only a fallback relay has": async ({ world, visitor }) => {
     const [, fallback = ""] = DEFAULT_EXTRA_RELAYS;
     world.relay(fallback).publish(announce("lighthouse"));

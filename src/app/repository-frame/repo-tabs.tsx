@@ -17,7 +17,7 @@ import { type Rights, rightsIn } from "@/events/authority/rights";
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import type { RepoSubPageName } from "@/links/repository-sub-page";
-import { knownItems } from "@/nostr/subscriptions/relay-progress";
+import { knownItems, type Reading } from "@/nostr/subscriptions/relay-progress";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
@@ -142,10 +142,14 @@ const MoreTabsMenu = memo(function MoreTabsMenu({
 
 const FIRST_COUNT_DELAY_MS = 400;
 
-/** Undefined while loading. Items arrive before the news that they are closed, so the first count waits for a rest. */
+/**
+ * Undefined while relays are still read: the item that people look at is there long before the others. Items arrive
+ * before the news that they are closed, so the first count waits for a rest, too.
+ */
 function useOpenCount(
   items: readonly ItemSummary[] | undefined,
   repo: RepositoryView | undefined,
+  reading: Reading,
 ): number | undefined {
   const count = useMemo(() => {
     if (!items || !repo) return undefined;
@@ -155,10 +159,10 @@ function useOpenCount(
   }, [items, repo]);
   const [isSettled, setIsSettled] = useState(false);
   useEffect(() => {
-    if (count === undefined) return;
+    if (count === undefined || reading === "loading") return;
     const timer = setTimeout(() => setIsSettled(true), FIRST_COUNT_DELAY_MS);
     return () => clearTimeout(timer);
-  }, [count]);
+  }, [count, reading]);
   return isSettled ? count : undefined;
 }
 
@@ -171,9 +175,9 @@ interface RepoTabBarProps extends Omit<RepoTabFacts, "rights" | "openIssues" | "
 export function RepoTabBar(props: RepoTabBarProps) {
   const { basePath, repo, pageSuffix, isPrivate, hasCi, hasReleases } = props;
   const visitor = useActivePubkey();
-  const { issues, prs } = useRepoItems();
-  const openIssues = useOpenCount(knownItems(issues), repo);
-  const openPrs = useOpenCount(knownItems(prs), repo);
+  const { issues, prs, reading } = useRepoItems();
+  const openIssues = useOpenCount(knownItems(issues), repo, reading);
+  const openPrs = useOpenCount(knownItems(prs), repo, reading);
   const { first, more } = useMemo(
     () =>
       repoTabs({
