@@ -100,7 +100,7 @@ export function InlineCommentThread(props: InlineCommentThreadProps) {
           aria-expanded={isShown}
           title={isShown ? "Collapse thread" : "Expand thread"}
           onClick={() => setOpen(!isShown)}
-          className="flex min-h-8 min-w-0 flex-1 items-center gap-1.5 px-2 text-left text-sm text-muted hover:text-ink"
+          className="flex min-h-8 min-w-0 flex-1 items-center gap-1.5 px-2 text-left focus-visible:-outline-offset-2 text-sm text-muted hover:text-ink"
         >
           <ChevronRight
             aria-hidden

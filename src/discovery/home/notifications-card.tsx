@@ -62,7 +62,7 @@ export function NotificationsCard() {
             {inbox.length > DASHBOARD_NOTIFICATION_LIMIT && (
               <Link
                 to="/notifications"
-                className="block border-t px-4 py-2 text-sm text-muted hover:bg-raised hover:text-ink max-md:py-3"
+                className="block border-t px-4 py-2 text-sm text-muted hover:bg-raised hover:text-ink focus-visible:-outline-offset-2 max-md:py-3"
               >
                 View all notifications
               </Link>

@@ -145,7 +145,7 @@ function Screenshot({ src, alt, onOpen }: GallerySlide & { onOpen: () => void })
         type="button"
         aria-label={`View ${alt}`}
         onClick={onOpen}
-        className="block cursor-zoom-in overflow-hidden rounded-lg border bg-raised"
+        className="block cursor-zoom-in overflow-hidden rounded-lg border bg-raised focus-visible:-outline-offset-2"
       >
         <img
           src={media.src}

@@ -103,7 +103,7 @@ function ApplicationCard({
       <div className="flex min-w-0 items-start gap-3">
         <ApplicationIcon application={application} size="md" />
         <div className="min-w-0 flex-1">
-          <h2 className="truncate text-base font-semibold">
+          <h2 className="-m-1 truncate p-1 text-base font-semibold">
             <Link to={shelf.pathOf(application)} className="hover:text-accent">
               {name}
             </Link>
