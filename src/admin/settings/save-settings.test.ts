@@ -136,7 +136,7 @@ test.each([
   expect(published.splice(0)).toHaveLength(isMade ? 1 : 0);
 });
 
-test("whoever brings in another git server first signs what somebody gone had pushed: it would begin with older branches", async () => {
+test("whoever brings in another git server takes along what somebody gone had pushed, and signs it first: it would begin with older branches", async () => {
   const by = (author: typeof ada, kind: number, ...tags: string[][]) =>
     author.sign({ kind, created_at: 1000, tags: [["d", "creek"], ...tags], content: "" });
   const clone = (...servers: (string | undefined)[]) => ["clone", ...servers.map(String)];
@@ -146,9 +146,20 @@ test("whoever brings in another git server first signs what somebody gone had pu
   const deletion = by(ben, 5, ["a", `${REPO_ANNOUNCEMENT_KIND}:${ben.pubkey}:creek`]);
   const repo = resolveRepositoryView([own, deletion], ada.pubkey, "creek");
   if (!repo) throw new Error("no repository");
-  const openServers = async () => ({ dispose: () => {} });
-  const tags = [...own.tags.slice(0, 2), clone(oldServer, newServer)];
-  await saveFields(repo, own, tags, openServers as unknown as OpenServers);
+  const openServers = async (cloneUrls: readonly string[]) => ({
+    probeOnNetwork: async (ids: readonly string[]) =>
+      new Set(ids.filter((id) => cloneUrls.includes(String(oldServer)) || id.startsWith("2"))),
+    dispose: () => {},
+  });
+  const saveWith = (...servers: (string | undefined)[]) =>
+    saveFields(
+      repo,
+      own,
+      [...own.tags.slice(0, 2), clone(...servers)],
+      openServers as unknown as OpenServers,
+    );
+  await expect(saveWith(newServer)).rejects.toThrow(/main is missing/);
+  await saveWith(oldServer, newServer);
   expect(published.splice(0).map((event) => event.tags.at(-1))).toEqual([
     ["refs/heads/main", "1".repeat(40)],
     clone(oldServer, newServer),

@@ -14,7 +14,12 @@ import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { getRepoCloneUrls } from "@/events/repository/announcement";
 import { MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
-import { getStateRefs, RepositoryState, RepositoryStateFactory } from "@/events/repository/state-event";
+import {
+  getStateRefs,
+  type PlacedRef,
+  RepositoryState,
+  RepositoryStateFactory,
+} from "@/events/repository/state-event";
 import { listedTagValues } from "@/events/tag-values";
 import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import { findLeftBehind, readOwnRefs } from "@/git/push/refs-on-servers";
@@ -107,7 +112,9 @@ export async function saveRepositorySettings(
   if (remaining && without(repo.cloneUrls, remaining).length > 0) {
     const latest = currentState();
     await probeStateCommitsAvailable(latest && new RepositoryState(latest), remaining, openServers, true);
-    await refuseEmptyServers(latest, announcement, listedTagValues(fields, "clone"), openServers);
+    // What somebody gone had pushed goes along too. While no server tells, new ones are the way on.
+    const kept = await readRefsToKeep(repo, latest, openServers).catch(() => []);
+    await refuseEmptyServers(latest, kept, announcement, listedTagValues(fields, "clone"), openServers);
   }
 
   if (roster) {
@@ -144,6 +151,7 @@ export async function saveRepositorySettings(
 /** Colleagues' git servers go with them: whoever moves to other ones takes along what the old ones have. */
 async function refuseEmptyServers(
   state: NostrEvent | undefined,
+  kept: readonly PlacedRef[],
   announcement: NostrEvent | undefined,
   cloneUrls: readonly string[],
   openServers: OpenServers,
@@ -152,7 +160,10 @@ async function refuseEmptyServers(
   const going = without(getRepoCloneUrls(announcement), cloneUrls);
   if (going.length === 0) return;
   // Where whoever had signed the branches is gone, they are only on the servers.
-  const refs = state ? getStateRefs(state) : await readOwnRefs(announcement, undefined, openServers);
+  const refs = [
+    ...kept,
+    ...(state ? getStateRefs(state) : await readOwnRefs(announcement, undefined, openServers)),
+  ];
   const [missing] = await findLeftBehind(refs, going, cloneUrls, openServers);
   if (missing)
     refuseMembershipMutation(
