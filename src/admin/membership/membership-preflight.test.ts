@@ -610,15 +610,17 @@ test.each([
     A,
     "M A 10 | m B 10 | m C 10 20",
     { type: "add", targetPubkey: C },
+    [B, C, A],
   ],
-  ["somebody accepts", C, "M A 10 | m B 10 | m C 10 20 40", { type: "accept" }],
-] as const)("branches that somebody signed while away never count: %s", (_, actor, lead, intent) => {
+  ["somebody accepts", C, "M A 10 | m B 10 | m C 10 20 40", { type: "accept" }, [B, C, A]],
+  ["two others have signed since", C, "M A 10 | m B 10 | m C 10 20 40", { type: "accept" }, [B, A, C]],
+] as const)("branches that somebody signed while away never count: %s", (_, actor, lead, intent, signers) => {
   const announcements = [
     announcement(A, lead),
     announcement(B, "M A 10 | m B 10"),
     announcement(C, actor === C ? "M A 10 | m C 10 20" : "M A 10 | m C 10"),
   ];
-  const states = [B, C, A].map((pubkey, age) =>
+  const states = signers.map((pubkey, age) =>
     sampleEvent({ kind: 30618, pubkey, created_at: 900 - age, tags: [["d", "docs"]] }),
   );
   const situation = { view: repositoryOf(A, ...announcements), announcements, states, deletions: [] };

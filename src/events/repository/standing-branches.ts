@@ -45,10 +45,8 @@ export function branchesAfterChange(
   const state = newestOf(maintainersBefore);
   const next = newestOf(maintainersAfter);
   if (state?.id === next?.id) {
-    const second = state && newestOf(without(maintainersAfter, [state.pubkey]));
-    return second && !maintainersBefore.includes(second.pubkey)
-      ? { kind: "exposed", state, to: second }
-      : { kind: "stay" };
+    const ofComing = newestOf(without(maintainersAfter, maintainersBefore));
+    return state && ofComing ? { kind: "exposed", state, to: ofComing } : { kind: "stay" };
   }
   if (next && !(state && isNewerEvent(state, next))) return { kind: "replaced", state, by: next };
   if (!state || (next && saysTheSame(state, next))) return { kind: "stay" };
