@@ -25,6 +25,7 @@ const team = repositoryOf(A, announcement(A, "M A 10 | m B 10"), announcement(B,
 const states = [
   sampleEvent({ kind: 30618, pubkey: B, created_at: 4_000_000_000, tags: [["refs/tags/v3", "1"]] }),
   sampleEvent({ kind: 30618, pubkey: A, created_at: 40_000, tags: [["refs/tags/leaked", "1"]] }),
+  sampleEvent({ kind: 30618, pubkey: C, created_at: 55_000, tags: [["refs/heads/dev", "3"]] }),
 ];
 vi.mock("@/nostr/loaders/current-replaceable", () => ({ findRepositoryStates: () => states }));
 const urlsOf = (pubkey: string, hosts: string[]) =>
@@ -87,10 +88,11 @@ test.each([
   },
 );
 
-test("whom somebody has removed brings nothing back with a date that is still to come", async () => {
-  const own = announcement(A, `M A 10 | m B 10 60000 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
+test("one server is not believed for whom somebody has only invited, nor for whom they removed and who signs with a date that is still to come", async () => {
+  const clone = urlsOf(A, ["one", "two"]).join(" ");
+  const own = announcement(A, `M A 10 | m B 10 60000 | m C 51000 | clone ${clone}`);
   const repo = repositoryOf(A, own, announcement(B, "M A 10 | m B 10"));
-  servers.refs = [{ ...signed, "refs/tags/v3": "1" }, signed];
+  servers.refs = [{ ...ahead, "refs/tags/v3": "1" }, signed];
   expect(await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool)).toEqual([]);
 });
 

@@ -1,9 +1,9 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { isMaintainerAt } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { isMaintainerRole, roleRecordStateAt } from "@/events/authority/role-record";
 import { findRefsToKeep, mayLackBranches, servedCopies } from "@/events/repository/standing-branches";
 import type { PlacedRef } from "@/events/repository/state-event";
-import { isDatedAhead } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import type { GitServerPool } from "../pool/git-server-pool";
@@ -73,16 +73,18 @@ async function isBuiltOn(tip: string, commitId: string, pool: GitServerPool): Pr
 }
 
 /**
- * What people signed while they were listed as maintainers, who may be gone by now, and may have taken along that they had
- * accepted. A date that no clock shows yet doesn't tell when that was: whom somebody has removed may have signed it since.
+ * What people signed while they maintained the repository, who may be gone by now. Whoever deleted their copy took along that
+ * they had accepted: of them the others' lists tell. Whom somebody has only invited has pushed nothing yet.
  */
-export function findEarlierStates({ identifier, historyPubkeys, roleHistory }: RepositoryView): NostrEvent[] {
+export function findEarlierStates(repo: RepositoryView): NostrEvent[] {
+  const { identifier, historyPubkeys, departedMaintainers, roleHistory } = repo;
   const listings = roleHistory.resolvedRecords.filter(({ role }) => isMaintainerRole(role));
-  return findRepositoryStates(identifier, historyPubkeys).filter((state) =>
-    listings.some(
-      (record) =>
-        record.subject === state.pubkey &&
-        (isDatedAhead(state) ? record.isOpenEnded : roleRecordStateAt(record, state.created_at) === "active"),
-    ),
+  return findRepositoryStates(identifier, historyPubkeys).filter(
+    ({ pubkey, created_at }) =>
+      isMaintainerAt(roleHistory, pubkey, created_at) ||
+      (departedMaintainers.includes(pubkey) &&
+        listings.some(
+          (record) => record.subject === pubkey && roleRecordStateAt(record, created_at) === "active",
+        )),
   );
 }
