@@ -62,7 +62,7 @@ export function PathBreadcrumbs({
       className={mergeClassNames(
         "-m-1 flex min-w-0 flex-1 items-center overflow-x-auto overflow-y-hidden p-1 text-base whitespace-nowrap [scrollbar-width:none]",
         // Beside the other controls of a phone there is room for a word.
-        path === "" ? "max-sm:basis-24" : "max-sm:order-last max-sm:min-h-8 max-sm:basis-full",
+        path === "" ? "max-sm:basis-24" : "max-sm:order-last max-sm:min-h-10 max-sm:basis-full",
       )}
     >
       <Link
