@@ -3,8 +3,9 @@ import { expect, it } from "vitest";
 import { eventStore } from "@/nostr/event-store";
 import { outboxStore } from "@/nostr/outbox/outbox";
 import { fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
+import { startRelay } from "@/nostr/test-relays";
 import { person } from "../../../world/people";
-import { deleteEventsAction } from "./react-and-delete-actions";
+import { deleteEventsAction, deleteRepoAnnouncementAction } from "./react-and-delete-actions";
 
 const [ada, grace, hiro] = [person("ada"), person("grace"), person("hiro")];
 const issue = grace.sign({ kind: 1621 });
@@ -54,4 +55,21 @@ it.each([
     },
   });
   expect(groups).toEqual([`outbox:${ada.pubkey}`, ...told]);
+});
+
+it("takes back branches dated far ahead with the repository, though this device never read them: its name would stay taken", async () => {
+  const tags = [["d", "pond"]];
+  const state = ada.sign({ kind: 30618, created_at: 4_000_000_000, tags });
+  const { url } = await startRelay(state);
+  const deleted: string[] = [];
+  await deleteRepoAnnouncementAction(
+    ada.sign({ kind: 30617, tags: [...tags, ["relays", url]] }),
+    "repo",
+  )({
+    self: ada.pubkey,
+    sign: async (template) => ada.sign(template),
+    publish: async (request) =>
+      void deleted.push(...request.tags.flatMap(([name, id]) => (name === "e" && id) || [])),
+  });
+  expect(deleted).toEqual([state.id]);
 });

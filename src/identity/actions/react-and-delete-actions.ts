@@ -5,6 +5,7 @@ import { ReactionFactory } from "@/events/discussion/reaction-event";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { itemsOf } from "@/events/items/item-events";
 import { relaysToName } from "@/events/relay-hints";
+import { getRepoRelays } from "@/events/repository/announcement";
 import { tagValue, tagValues } from "@/events/tag-values";
 import type { Action } from "@/identity/accounts/action-runner";
 import { unique, without } from "@/lib/sets";
@@ -12,6 +13,7 @@ import { eventStore } from "@/nostr/event-store";
 import { outboxStore } from "@/nostr/outbox/outbox";
 import { buildPublishGroups, publicationGroups } from "@/nostr/outbox/publish-groups";
 import { fixedRelayGroupId, type RelayGroupId } from "@/nostr/outbox/relay-group-id";
+import { askRelays } from "@/nostr/read-before-write/ask-relays";
 
 export function reactAction(
   target: NostrEvent,
@@ -78,16 +80,33 @@ export function deleteRepoAnnouncementAction(
 ): Action {
   return async ({ self, sign, publish }) => {
     refuseForeign(announcement, self, "repo announcement");
-    const state = eventStore.getReplaceable(REPO_STATE_KIND, self, tagValue(announcement, "d"));
     const requests =
       mode === "version"
         ? [DeletionRequestFactory.forEvents([announcement], reason)]
-        : DeletionRequestFactory.forRepository(announcement, state, reason);
+        : DeletionRequestFactory.forRepository(announcement, await findOwnState(announcement), reason);
     const signed: NostrEvent[] = [];
     for (const request of requests) signed.push(await sign(await request));
     // Wherever announcements are published, or the repository would still be found there.
     for (const request of signed) await publish(request, publicationGroups(announcement, groups));
   };
+}
+
+const STATE_MS = 3_000;
+
+/** Whom the team has removed may be on a device that never read what they signed of the branches. */
+async function findOwnState(announcement: NostrEvent): Promise<NostrEvent | undefined> {
+  const { pubkey } = announcement;
+  const identifier = tagValue(announcement, "d") ?? "";
+  if (!eventStore.hasReplaceable(REPO_STATE_KIND, pubkey, identifier)) {
+    const relays = getRepoRelays(announcement);
+    const { events } = await askRelays(
+      relays,
+      [{ kinds: [REPO_STATE_KIND], authors: [pubkey], "#d": [identifier] }],
+      { deadline: Date.now() + STATE_MS, retryCount: 0, isEnough: ({ size }) => size >= relays.length },
+    );
+    for (const event of events) eventStore.add(event);
+  }
+  return eventStore.getReplaceable(REPO_STATE_KIND, pubkey, identifier);
 }
 
 function refuseForeign({ id, pubkey }: NostrEvent, self: string, what: string): void {
