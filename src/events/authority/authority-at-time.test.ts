@@ -82,6 +82,16 @@ it.each(["M B", "M D 50 80 | m B 95", "m B 95"])(
       announcement(B, rewritten),
     );
     expect(names(authorisedMembersAt(roleHistory, 60))).toMatch(/^AB?CD$/);
+
+    // Nor who was there before today's lead, and has left.
+    const later = repositoryOf(
+      A,
+      announcement(A, "M A 50 | M B 0 50 | m A 10 50 | m B 50 90 | m C 5 30 | o D 5"),
+      announcement(C, "M B 5 | m C 5 30"),
+      announcement(D, "M A 50 | M B 5 50 | o D 5"),
+      announcement(B, rewritten),
+    );
+    expect(names(authorisedMembersAt(later.roleHistory, 7))).toMatch(/^B?CD$/);
   },
 );
 

@@ -84,7 +84,12 @@ function maintainersFrom(
     if (!maintains(pubkey)) return undefined;
     // Whoever led followed nobody.
     const hasLed = own.leads.has(pubkey) && rolesOf(start).leads.has(pubkey);
-    const isHere = hasLed || today.some((member) => member !== pubkey && own.today.has(member));
+    // Who has gone can't answer anew when those whom they followed write something else now.
+    const hasGone = !own.today.has(pubkey) || (isOfTeam(pubkey) && !rolesOf(start).today.has(pubkey));
+    const hasFollowed =
+      hasGone && [...own.maintainers].some((member) => member !== pubkey && isOfTeam(member));
+    const isHere =
+      hasLed || hasFollowed || today.some((member) => member !== pubkey && own.today.has(member));
     return { has: (member: string) => isHere || own.maintainers.has(member) || own.today.has(member) };
   };
   // Whom the lead had removed, and a colleague kept, could still be answered, and brought in nobody.
@@ -138,7 +143,7 @@ function authorityAt(history: RoleHistory, time: number): Authority {
   const members = new Set(maintainers);
   for (const candidate of moderatorCandidates) {
     const own = rolesOf(candidate);
-    const isListed = [...maintainers].some((maintainer) => rolesOf(maintainer).moderators.has(candidate));
+    const isListed = [start, ...maintainers].some((pubkey) => rolesOf(pubkey).moderators.has(candidate));
     const listsMember = [...members, ...today].some(
       (member) =>
         member !== candidate &&
