@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
-import { leadToFollow } from "./succession";
-import { announcement, B, C, D, repositoryOf } from "./test-announcements";
+import { leadsToChoose, leadToFollow } from "./succession";
+import { A, announcement, B, C, D, repositoryOf } from "./test-announcements";
 
 it.each([
   ["whoever leads since the former lead is gone", "M B 60 | m C 20 | m D 10 50", B],
@@ -15,4 +15,11 @@ it.each([
   const repo = repositoryOf(B, announcement(B, ofColleague), copy, apart);
   expect(repo.confirmedMaintainers).toEqual([B, C]);
   expect(leadToFollow(repo, C)).toBe(expected);
+});
+
+it("nobody is offered as the lead whom only somebody removed names", () => {
+  const removed = announcement(B, "M B 50 | m A 10 | m C 10 | m D 10");
+  const puppets = [announcement(C, "M C | m A | m B"), announcement(D, "M D | m A | m B")];
+  const copy = repositoryOf(A, announcement(A, "M A | m B 10 50"), removed, ...puppets);
+  expect(leadsToChoose(copy, copy)).toEqual([B]);
 });

@@ -1,6 +1,6 @@
 import { unique, without } from "@/lib/sets";
 import { type AnnouncementRoleAnalysis, analyzeAnnouncementRoles } from "./announcement-roles";
-import { standingAnnouncements } from "./maintainer-graph";
+import { knownAnnouncements, standingAnnouncements } from "./maintainer-graph";
 import type { RepositoryView } from "./repository-view";
 import { resolveCopyOf, resolveRepositoryView } from "./resolve-repository";
 
@@ -17,10 +17,15 @@ export function standingRoles(view: Known): AnnouncementRoleAnalysis[] {
 export const leadsItself = ({ event, listedRoles }: AnnouncementRoleAnalysis) =>
   listedRoles.some(({ role, pubkey }) => role === "M" && pubkey === event.pubkey);
 
-/** Others who are known here and declare themselves the lead. */
-export function otherLeads(view: Known, reader: string | undefined): string[] {
+/** Others who declare themselves the lead, and whom the copy or a member ever named: whoever has gone may name a crowd. */
+export function otherLeads(view: RepositoryView, reader: string | undefined): string[] {
+  const speakers = [view.selectedMaintainer, ...view.confirmedMembers];
+  const named = knownAnnouncements(view)
+    .filter(({ pubkey }) => speakers.includes(pubkey))
+    .flatMap((announcement) => analyzeAnnouncementRoles(announcement).subjects);
+  const matter = new Set([...speakers, ...named]);
   return standingRoles(view)
-    .filter((each) => leadsItself(each) && each.event.pubkey !== reader)
+    .filter((each) => leadsItself(each) && each.event.pubkey !== reader && matter.has(each.event.pubkey))
     .map(({ event }) => event.pubkey);
 }
 
