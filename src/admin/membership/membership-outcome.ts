@@ -51,13 +51,22 @@ export function assertIntentRoleEffect(
 /** Whom colleagues list who isn't here yet can't join alone: each of these would have to take them off. */
 function joinsToo(
   others: readonly string[],
-  { confirmedMaintainers }: RepositoryView,
+  { confirmedMaintainers, leadResolution }: RepositoryView,
   { maintainerEdges }: RepositoryView,
 ): string {
-  const listing = confirmedMaintainers.filter((pubkey) =>
-    maintainerEdges.some(({ from, to }) => from === pubkey && others.includes(to)),
-  );
-  return `${others.join(", ")} would join at the same time: ask them to accept their own invitation first, or ${listing.join(" and ")} to remove them.`;
+  const listingAs = (as: "M" | "m") =>
+    confirmedMaintainers
+      .filter((pubkey) =>
+        maintainerEdges.some(({ from, to, role }) => from === pubkey && others.includes(to) && role === as),
+      )
+      .join(" and ");
+  const ways = [
+    listingAs("m") && `${listingAs("m")} to remove them`,
+    // Nobody can take off their list whom they follow.
+    listingAs("M") &&
+      `${listingAs("M")} to choose ${leadResolution.leadMaintainer} as the lead in advanced repair`,
+  ];
+  return `${others.join(", ")} would join at the same time: ask them to accept their own invitation first, or ${ways.filter(Boolean).join(", and ")}.`;
 }
 
 /**

@@ -762,6 +762,18 @@ describe("a refusal names what helps", () => {
       { type: "add", targetPubkey: B },
       new RegExp(`${C} would join at the same time: ask them to accept .* or ${A} and ${D} to remove them`),
     ],
+    [
+      "whoever follows somebody else can't remove them, and reads whom to follow",
+      [
+        announcement(A, "M A | m B 100 | m D"),
+        announcement(C, "M C | m B"),
+        announcement(D, "M C | m D | m A"),
+      ],
+      [],
+      B,
+      { type: "accept" },
+      new RegExp(`${C} would join .* first, or ${D} to choose ${A} as the lead in advanced repair`),
+    ],
   ])("%s", (_name, announcements, states, actor, intent, text) => {
     const situation = { view: repositoryOf(A, ...announcements), announcements, states, deletions: [] };
     expect(() =>
