@@ -85,6 +85,7 @@ test.each([
     };
     expect(await afterPush()).toEqual([]);
     expect(await afterPush(push)).toEqual([{ name: "refs/heads/dev", commitId: "3" }]);
+    expect(await afterPush({ ...push, created_at: 61_000 })).toEqual([]); // servers may still take it: they go by the lists
   },
 );
 

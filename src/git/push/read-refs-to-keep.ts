@@ -4,6 +4,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { isMaintainerRole, roleRecordStateAt } from "@/events/authority/role-record";
 import { findRefsToKeep, mayLackBranches, servedCopies } from "@/events/repository/standing-branches";
 import type { PlacedRef } from "@/events/repository/state-event";
+import { isDatedAhead } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import type { GitServerPool } from "../pool/git-server-pool";
@@ -72,19 +73,29 @@ async function isBuiltOn(tip: string, commitId: string, pool: GitServerPool): Pr
   return history?.some(({ hash }) => hash === commitId) === true;
 }
 
+/** When somebody deleted their copy or ended their role. Others may go on listing them, and git servers go by that. */
+function leftAt({ deletedAnnouncementTimestamps, roleHistory }: RepositoryView, pubkey: string): number {
+  const own = roleHistory.authorHistories.find(({ author }) => author === pubkey)?.records ?? [];
+  const ends = own
+    .filter(({ subject }) => subject === pubkey)
+    .map(({ boundaries }) => Number(boundaries.at(-1)));
+  return deletedAnnouncementTimestamps.get(pubkey) ?? Math.max(...ends);
+}
+
 /**
- * What people signed while they maintained the repository, who may be gone by now. Whoever deleted their copy took along that
- * they had accepted: of them the others' lists tell. Whom somebody has only invited has pushed nothing yet.
+ * What people signed while they maintained the repository, who may be gone by now. Whoever left may have taken along that they
+ * had accepted: of them the others' lists tell. Whom somebody has only invited has pushed nothing yet.
  */
 export function findEarlierStates(repo: RepositoryView): NostrEvent[] {
   const { identifier, historyPubkeys, departedMaintainers, roleHistory } = repo;
   const listings = roleHistory.resolvedRecords.filter(({ role }) => isMaintainerRole(role));
-  return findRepositoryStates(identifier, historyPubkeys).filter(
-    ({ pubkey, created_at }) =>
-      isMaintainerAt(roleHistory, pubkey, created_at) ||
-      (departedMaintainers.includes(pubkey) &&
-        listings.some(
-          (record) => record.subject === pubkey && roleRecordStateAt(record, created_at) === "active",
-        )),
-  );
+  const isListedAt = (pubkey: string, time: number) =>
+    listings.some((record) => record.subject === pubkey && roleRecordStateAt(record, time) === "active");
+  return findRepositoryStates(identifier, historyPubkeys).filter((state) => {
+    const { pubkey, created_at: time } = state;
+    if (isMaintainerAt(roleHistory, pubkey, time)) return true;
+    // A date that no clock shows yet doesn't tell when that was.
+    const isOfTheirTime = isDatedAhead(state) || time <= leftAt(repo, pubkey);
+    return departedMaintainers.includes(pubkey) && isOfTheirTime && isListedAt(pubkey, time);
+  });
 }
