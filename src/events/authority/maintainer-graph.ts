@@ -100,8 +100,12 @@ export function buildMaintainerGraph(
     speaking.map((analysis) => analysis.listedModerators),
   );
 
+  // Every reader asks for the branches of these: a crowd that only somebody gone names would slow them down.
+  const deleted = withNamed(roster, speakers, ({ subjects }) => subjects).filter((each) =>
+    deletedAt.has(each),
+  );
   const departed = (declines: (analysis: AnnouncementRoleAnalysis) => boolean) =>
-    unique([...discovered.filter(declines).map(({ event }) => event.pubkey), ...deletedAt.keys()]);
+    unique([...discovered.filter(declines).map(({ event }) => event.pubkey), ...deleted]);
   const departedMaintainers = departed((analysis) => analysis.authorDeclinesMaintainership);
   const departedModerators = departed((analysis) => analysis.authorDeclinesModeratorship);
   const endsOwnRoleAt = (pubkey: string) => {

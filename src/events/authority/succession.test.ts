@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { leadsToChoose, leadToFollow } from "./succession";
-import { A, announcement, B, C, D, repositoryOf } from "./test-announcements";
+import { A, announcement, B, C, D, deletion, E, repositoryOf } from "./test-announcements";
 
 it.each([
   ["whoever leads since the former lead is gone", "M B 60 | m C 20 | m D 10 50", B],
@@ -17,9 +17,11 @@ it.each([
   expect(leadToFollow(repo, C)).toBe(expected);
 });
 
-it("nobody is offered as the lead whom only somebody removed names", () => {
-  const removed = announcement(B, "M B 50 | m A 10 | m C 10 | m D 10");
+it("whom only somebody removed names is offered to nobody as the lead, and their branches aren't read", () => {
+  const removed = announcement(B, "M B 50 | m A 10 | m C 10 | m D 10 | m E 10");
   const puppets = [announcement(C, "M C | m A | m B"), announcement(D, "M D | m A | m B")];
-  const copy = repositoryOf(A, announcement(A, "M A | m B 10 50"), removed, ...puppets);
+  const deleted = [announcement(E, "M E"), deletion(E, 2000, ["a", `30617:${E}:docs`])];
+  const copy = repositoryOf(A, announcement(A, "M A | m B 10 50"), removed, ...puppets, ...deleted);
   expect(leadsToChoose(copy, copy)).toEqual([B]);
+  expect(copy.departedMaintainers).toEqual([]);
 });
