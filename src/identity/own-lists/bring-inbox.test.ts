@@ -75,3 +75,24 @@ test("a relay that is away when somebody leaves it is asked again", async () => 
   await bringRestOfInbox(noor.pubkey);
   await expect.poll(() => joined.relay.stored.query([{ ids: [status.id] }]).length).toBe(1);
 });
+
+test("the deletion of an issue comes along with what was said on it", async () => {
+  const [dmitri, elif, ben] = [person("dmitri"), person("elif"), person("ben")];
+  const issue = elif.sign({ kind: 1621 });
+  const tags = [
+    ["E", issue.id],
+    ["K", "1621"],
+    ["P", elif.pubkey],
+    ["p", dmitri.pubkey],
+  ];
+  const [deletion, forged] = [elif, ben].map((by) => by.sign({ kind: 5, tags: [["e", issue.id]] }));
+  if (!deletion || !forged) throw new Error("nobody deleted it");
+  const [left, joined] = [
+    await startRelay(ben.sign({ kind: 1111, content: "Look", tags }), deletion, forged),
+    await startRelay(),
+  ];
+  await readOn(dmitri, joined.url);
+  await bringInbox(dmitri.pubkey, [left.url], [joined.url]);
+  const kinds = () => joined.relay.stored.query([{}]).map(({ kind }) => kind);
+  await expect.poll(() => kinds().sort()).toEqual([1111, 5]);
+});

@@ -1,11 +1,14 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { matchFilters } from "applesauce-core/helpers/filter";
+import { type Filter, matchFilters } from "applesauce-core/helpers/filter";
 import { isPrivateEvent, isPrivateRelay } from "@/device/private-repository-registry";
 import { extraRelaysSetting, sharedList } from "@/device/settings";
+import { deletionsOf } from "@/events/discussion/deletion-request";
 import { filtersOfAddressed } from "@/events/items/addressed-events";
+import { itemsOf } from "@/events/items/item-events";
+import { tagValues } from "@/events/tag-values";
 import { isRecord } from "@/lib/is-record";
 import { unixNow } from "@/lib/newest-first";
-import { without } from "@/lib/sets";
+import { unique, without } from "@/lib/sets";
 import { deletionTombstones, isValidEvent } from "@/nostr/event-store";
 import { outboxStore } from "@/nostr/outbox/outbox";
 import { fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
@@ -71,10 +74,12 @@ async function finish(move: Move): Promise<void> {
     readInbox(pubkey, [...places, ...extraRelaysSetting.value]),
   ]);
   const known = new Set(here.events.map(({ id }) => id));
-  const missing = there.events.filter(({ id }) => !known.has(id));
+  const missing = there.events
+    .filter(({ id }) => !known.has(id))
+    .filter((event) => isToBeBrought(event, pubkey));
+  const deletions = await readDeletionsAround(missing, left);
   // One after the other: there may be thousands, and people go on with their work.
-  for (const event of missing) {
-    if (!isToBeBrought(event, pubkey)) continue;
+  for (const event of [...deletions, ...missing]) {
     await outboxStore
       .publish(event, [group], { hidden: true })
       .catch((error: unknown) => console.warn("[outbox] Could not bring an event to new relays:", error));
@@ -92,8 +97,27 @@ function isToBeBrought(event: NostrEvent, pubkey: string): boolean {
   return isAddressed && isValidEvent(event) && !isPrivateEvent(event) && !deletionTombstones.check(event);
 }
 
+/** People would go on being told of what was said on an item that is gone. */
+async function readDeletionsAround(
+  events: readonly NostrEvent[],
+  relays: readonly string[],
+): Promise<readonly NostrEvent[]> {
+  const filters = deletionsOf(unique(events.flatMap(itemsOf)));
+  if (filters.length === 0) return [];
+  // An item's author is among those whom its comments and statuses name.
+  const named = new Set(events.flatMap((event) => [...tagValues(event, "P"), ...tagValues(event, "p")]));
+  const { events: deletions } = await readAll(relays, filters);
+  return deletions.filter(
+    (event) => matchFilters(filters, event) && named.has(event.pubkey) && isValidEvent(event),
+  );
+}
+
 function readInbox(pubkey: string, relays: readonly string[]): Promise<RelayAnswers> {
-  return askRelays(relays, filtersOfAddressed(pubkey, MOST_BROUGHT), {
+  return readAll(relays, filtersOfAddressed(pubkey, MOST_BROUGHT));
+}
+
+function readAll(relays: readonly string[], filters: Filter[]): Promise<RelayAnswers> {
+  return askRelays(relays, filters, {
     deadline: Date.now() + LONGEST_READING_MS,
     retryCount: 1,
     isEnough: (toldBy) => toldBy.size === relays.length,
