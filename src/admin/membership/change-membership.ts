@@ -12,7 +12,7 @@ import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { RepositoryState } from "@/events/repository/state-event";
 import { openGitServers } from "@/git/access/open-git-servers";
-import type { OpenServers } from "@/git/push/read-refs-to-keep";
+import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import type { SignerAccount } from "@/identity/accounts/use-signer-account";
 import { graspServiceEndpoint } from "@/lib/grasp-service-address";
@@ -97,7 +97,13 @@ export async function changeMembership(
         elsewhere: [],
         rival: toSign && !isDatedAhead(toSign.state) ? toSign.state : undefined,
       }
-    : await findBranchesToTakeOver(known.view, plan.after.cloneUrls, latest, openServers, toSign);
+    : await findBranchesToTakeOver(
+        known.view,
+        plan.after.cloneUrls,
+        latest,
+        (returning) => readRefsToKeep(known.view, latest, openServers, returning),
+        toSign,
+      );
   const signed = await signMembershipChange(account, plan.template);
   // Approving may take a minute, in which another window or device changed the same announcement.
   const refuseIfChanged = () => {

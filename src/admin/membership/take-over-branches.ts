@@ -3,8 +3,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
 import type { BranchesToSign, StandingBranches } from "@/events/repository/standing-branches";
-import { RepositoryStateFactory } from "@/events/repository/state-event";
-import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
+import { type PlacedRef, RepositoryStateFactory } from "@/events/repository/state-event";
 import type { Action } from "@/identity/accounts/action-runner";
 import { isDatedAhead } from "@/lib/newest-first";
 import { unique, without } from "@/lib/sets";
@@ -20,12 +19,12 @@ export async function findBranchesToTakeOver(
   repo: RepositoryView,
   cloneUrls: readonly string[],
   latest: NostrEvent | undefined,
-  openServers: OpenServers,
+  readElsewhere: (returning?: NostrEvent) => Promise<readonly PlacedRef[]>,
   toSign?: BranchesToSign,
 ): Promise<StandingBranches | undefined> {
   const isServerNew = without(cloneUrls, repo.cloneUrls).length > 0;
   if (!toSign && !isServerNew) return undefined;
-  const elsewhere = await readRefsToKeep(repo, latest, openServers, toSign?.rival);
+  const elsewhere = await readElsewhere(toSign?.rival);
   if (toSign) return { ...toSign, elsewhere };
   return elsewhere.length > 0 ? { state: latest, elsewhere, rival: latest } : undefined;
 }

@@ -103,17 +103,23 @@ export async function saveRepositorySettings(
   const currentState = () =>
     currentReplaceableEvent(REPO_STATE_KIND, pubkey, repo.identifier, repo.confirmedMaintainers);
   const remaining = fields && cloneUrlsWith(fields, repo, pubkey);
-  const refsToKeep = state ? await readRefsToKeep(repo, currentState(), openServers) : [];
+  /** The git servers are asked once for all that is saved. */
+  let reading: Promise<readonly PlacedRef[]> | undefined;
+  const readKept = () => {
+    reading ??= readRefsToKeep(repo, currentState(), openServers);
+    return reading;
+  };
+  const refsToKeep = state ? await readKept() : [];
   // A change of the members looks after the branches itself. While no server answers, new ones are the way on.
   const branches =
     remaining && !roster
-      ? await findBranchesToTakeOver(repo, remaining, currentState(), openServers).catch(() => undefined)
+      ? await findBranchesToTakeOver(repo, remaining, currentState(), readKept).catch(() => undefined)
       : undefined;
   if (remaining && without(repo.cloneUrls, remaining).length > 0) {
     const latest = currentState();
     await probeStateCommitsAvailable(latest && new RepositoryState(latest), remaining, openServers, true);
     // What somebody gone had pushed goes along too. While no server tells, new ones are the way on.
-    const kept = await readRefsToKeep(repo, latest, openServers).catch(() => []);
+    const kept = await readKept().catch(() => []);
     await refuseEmptyServers(latest, kept, announcement, listedTagValues(fields, "clone"), openServers);
   }
 
