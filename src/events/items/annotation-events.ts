@@ -57,7 +57,8 @@ export const CoverNoteFactory = {
     { extraTags = [] }: { extraTags?: string[][] } = {},
   ): EventFactory<typeof COVER_NOTE_KIND> {
     const tags = [
-      ["e", item.id, "", "root"],
+      // Nothing else in a note leads its reader to the item.
+      ["e", item.id, getEventRelayHint(item.id) ?? "", "root"],
       ["p", item.pubkey],
       ["k", String(item.kind)],
       ["alt", "Cover note for a git issue or PR"],
