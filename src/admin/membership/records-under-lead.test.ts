@@ -311,3 +311,27 @@ test("a copy from before there were roles stays with the team when a colleague w
   const followed = sampleEvent({ ...own, tags: [["d", "docs"], ...tags] });
   expect(names(repositoryOf(A, old, followed, next).confirmedMaintainers)).toBe("ABC");
 });
+
+// A has removed B, who carries the repository on alone.
+const apart = [
+  announcement(A, "M A | m C 200 | m D 200 | m B 100 300"),
+  announcement(D, "M A 200 | m D 200"),
+  announcement(B, "M B 300 | m A 300 | m C 200"),
+];
+test.each([
+  ["goes over to somebody removed", "M A 200 | m C 200 | m D 200", apart, [B]],
+  ["leads that one’s repository from then on", "M A 200 | m C 200", apart, [B, C]],
+  [
+    "had offered to lead, and finds nobody of the team on the other page",
+    "M C 400 | m A 400 | m D 200",
+    [],
+    [B],
+  ],
+])("whoever %s brings no other branches into the team that they leave", (_, roles, known, leads) => {
+  let own = announcement(C, roles);
+  for (const [place, lead] of leads.entries()) {
+    const view = repositoryOf(B, announcement(B, "M B 300 | m A 300 | m C 200"), ...known, own);
+    own = sampleEvent({ ...own, tags: [["d", "docs"], ...recordsUnderLead(own, lead, view, 1000 + place)] });
+  }
+  expect(names(repositoryOf(A, ...apart, own).confirmedMaintainers)).toBe("AD");
+});

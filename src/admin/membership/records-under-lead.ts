@@ -65,6 +65,18 @@ export function recordsUnderLead(
   ];
 }
 
+/**
+ * Whether somebody belongs to another repository than this lead's, which lists the author of these records as well. Named by
+ * them, they would make one of both, and the branches of one would replace those of the other.
+ */
+function linksToAnother(pubkey: string, self: string, lead: string, view: RepositoryView): boolean {
+  const copy = resolveCopyOf(view, pubkey);
+  if (!copy || copy.confirmedMaintainers.includes(lead)) return false;
+  const { leadMaintainer } = copy.leadResolution;
+  const isFollowing = leadMaintainer === undefined || leadMaintainer === self;
+  return !isFollowing && copy.maintainerEdges.some(({ to }) => to === self);
+}
+
 const isAbout = (subject: string) => (record: RoleRecord) => record.subject === subject;
 const isLead = ({ role }: RoleRecord) => role === "M";
 /** Its end is not left to what others say. */
@@ -140,6 +152,11 @@ function recordsOfFollower(
         listedMaintainers.has(self) &&
         !listedMaintainers.has(lead),
     );
+  // Whoever comes from another repository brings along nobody of whom this one knows nothing.
+  const isComing = !resolveCopyOf(view, lead)?.confirmedMaintainers.includes(self);
+  const isLeftBehind = (pubkey: string) =>
+    linksToAnother(pubkey, self, lead, view) ||
+    (isComing && standing.every(({ event }) => event.pubkey !== pubkey));
   const ends = ({ role, subject }: RoleRecord) => {
     if (role === "o") return ownRole === "ends" && subject === self;
     // The lead couldn't remove alone whom others list as well, and whom they have removed would still be here.
@@ -147,6 +164,7 @@ function recordsOfFollower(
       ownRole !== "stays" ||
       subject === lead ||
       formerLeads.some(isAbout(subject)) ||
+      isLeftBehind(subject) ||
       (decidedByLead.some(isAbout(subject)) && !needsThis(subject))
     );
   };
@@ -181,7 +199,11 @@ function recordsOfNewLead(
   const { resolvedRecords: known } = source.roleHistory;
   const ofSelf = aboutItsAuthor(self, records);
   const list = takeOverList(self, records, source, now);
-  const others = list.filter(({ role, subject }) => role === "o" || subject !== former).map(tagOf);
+  const isElsewhere = ({ role, subject }: RoleRecord) =>
+    role === "m" && former !== undefined && linksToAnother(subject, self, former, copy);
+  const others = list
+    .filter(({ role, subject }) => role === "o" || subject !== former)
+    .map((record) => (isElsewhere(record) ? closeRoleRecordTag(record, now) : tagOf(record)));
 
   if (former === undefined || !isStanding(former, copy)) {
     const goneSince = copy.deletedAnnouncementTimestamps.get(former ?? "") ?? now;
