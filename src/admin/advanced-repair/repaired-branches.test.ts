@@ -160,3 +160,21 @@ test("whoever follows a lead goes on from what a colleague of theirs merged last
   const { takeOver } = await readRepairedBranches(repositoryOf(B, own), own, following, openServers);
   expect(takeOver?.state).toBe(merged);
 });
+
+test.each([
+  ["while they were away", 300, true],
+  ["as a maintainer", 150, false],
+])(
+  "whoever begins to lead signs the branches anew where they had signed others %s",
+  async (_, time, isSigned) => {
+    served.refs = {};
+    copies.clear();
+    const latest = signedMain(A, MAIN, 500);
+    states.all = [latest, signedMain(B, "2".repeat(40), time)];
+    const own = announcement(B, "M A 100 | m B 100");
+    const repo = repositoryOf(A, announcement(A, "M A | m B 100 200 400"), own);
+    const leading = announcement(B, "M A 100 900 | M B 900 | m B 100 200 400 900 | m A 900", 2000);
+    const { takeOver } = await readRepairedBranches(repo, own, leading, async () => undefined);
+    expect(takeOver?.state).toBe(isSigned ? latest : undefined);
+  },
+);

@@ -1,5 +1,6 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles";
+import { isMaintainerAt } from "@/events/authority/authority-at-time";
 import { standingAnnouncements } from "@/events/authority/maintainer-graph";
 import { peopleOfRepository } from "@/events/authority/people-of-repository";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -170,6 +171,13 @@ export async function readRepairedBranches(
   // The servers of who comes go on as they were until they hear of a state of this team.
   const isTurning = team.coming.includes(announcement);
   const isMoved = change.kind !== "stay" || team.coming.length > 0;
+  // What somebody signed while they were away would count once whoever signed last has gone.
+  const own = states.find((state) => state.pubkey === pubkey);
+  const isStray =
+    own !== undefined &&
+    own !== latest &&
+    before.includes(pubkey) &&
+    !isMaintainerAt(team.before.roleHistory, pubkey, own.created_at);
   const foreign = await Promise.all(
     team.coming.map(async (event) => {
       // Who begins to lead goes on with what their servers have beside the team's branches.
@@ -201,13 +209,14 @@ export async function readRepairedBranches(
     state: latest,
     elsewhere: [...(elsewhere ?? []), ...foreign.flatMap(({ kept }) => kept)],
     // Whom the lead has yet to invite outdoes nobody, least of all with a date that is still to come.
-    rival: after.includes(pubkey)
-      ? newestEventOf(states.filter((state) => after.includes(state.pubkey)))
-      : undefined,
+    rival:
+      isMoved && after.includes(pubkey)
+        ? newestEventOf(states.filter((state) => after.includes(state.pubkey)))
+        : undefined,
   };
   return {
     // Whom the lead has yet to invite signs them too: what they had signed before would count as soon as they are.
-    takeOver: isMoved && team.maySign ? branches : undefined,
+    takeOver: (isMoved || isStray) && team.maySign ? branches : undefined,
     isTurning,
     fallBack: change.kind === "fall-back" && !after.includes(pubkey) ? change : undefined,
     dropped: foreign.flatMap(({ pubkey, refs }) => {
