@@ -1,10 +1,9 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { DELETION_KIND } from "@/events/event-kinds";
 import { latestAnnouncementsByIdentifier } from "./announcement-roles";
 import { collectAnnouncementDeletions } from "./author-deletions";
 import { confirmTeam, findRoot, type Team } from "./confirmed-members";
 import { certainLead, declaredLead, type LeadResolution, resolveLeadMaintainer } from "./lead-maintainer";
-import { buildMaintainerGraph, standingAnnouncements } from "./maintainer-graph";
+import { buildMaintainerGraph, knownAnnouncements, standingAnnouncements } from "./maintainer-graph";
 import { peopleOfRepository } from "./people-of-repository";
 import { buildRepositoryView, type RepositoryView } from "./repository-view";
 import { buildRoleHistory } from "./role-history";
@@ -44,25 +43,31 @@ function selectRepositoryView(roster: Roster, pubkey: string): RepositoryView {
   });
 }
 
+/** The newest announcements of all copies of one name, and when people deleted theirs. */
+interface KnownCopies {
+  readonly announcements: ReadonlyMap<string, NostrEvent>;
+  readonly deletedAt: ReadonlyMap<string, number>;
+}
+
 /** What the people of a repository, those who matter for one copy of it, announced and deleted. */
-function rosterFor(events: readonly NostrEvent[], pubkey: string, identifier: string): Roster | undefined {
-  const sameIdentifier = latestAnnouncementsByIdentifier(events).get(identifier);
-  if (!sameIdentifier?.has(pubkey)) return undefined;
-  const deletions = events.filter((event) => event.kind === DELETION_KIND);
-  const deleted = collectAnnouncementDeletions(deletions, identifier, sameIdentifier);
+function rosterFor(known: KnownCopies, pubkey: string, identifier: string): Roster {
   const people = peopleOfRepository(pubkey, (person) =>
     // What the copy's own author deleted still tells of its past.
-    person !== pubkey && deleted.has(person) ? undefined : sameIdentifier.get(person),
+    person !== pubkey && known.deletedAt.has(person) ? undefined : known.announcements.get(person),
   );
-  const announcements = new Map<string, NostrEvent>();
-  const deletedAt = new Map<string, number>();
-  for (const person of people) {
-    const announcement = sameIdentifier.get(person);
-    const time = deleted.get(person);
-    if (announcement) announcements.set(person, announcement);
-    if (time !== undefined) deletedAt.set(person, time);
-  }
-  return { identifier, people, announcements, deletedAt };
+  const ofPeople = <Value>(values: ReadonlyMap<string, Value>) =>
+    new Map(
+      [...people].flatMap((person): [string, Value][] => {
+        const value = values.get(person);
+        return value === undefined ? [] : [[person, value]];
+      }),
+    );
+  return {
+    identifier,
+    people,
+    announcements: ofPeople(known.announcements),
+    deletedAt: ofPeople(known.deletedAt),
+  };
 }
 
 function sameEntries<Key, Value>(a: ReadonlyMap<Key, Value>, b: ReadonlyMap<Key, Value>): boolean {
@@ -72,19 +77,11 @@ function sameEntries<Key, Value>(a: ReadonlyMap<Key, Value>, b: ReadonlyMap<Key,
 /** By the announcement of the copy asked for. Compared by object: events that only simulate a change share an id. */
 const lastResolved = new WeakMap<NostrEvent, { readonly roster: Roster; readonly view: RepositoryView }>();
 
-/**
- * The repository that somebody's copy belongs to, from announcements and deletion requests in any order. Nothing
- * only when the events hold no announcement of it. As long as nothing that concerns the repository changed, the
- * answer is the same object.
- */
-export function resolveRepositoryView(
-  events: readonly NostrEvent[],
-  pubkey: string,
-  identifier: string,
-): RepositoryView | undefined {
-  const roster = rosterFor(events, pubkey, identifier);
-  const own = roster?.announcements.get(pubkey);
-  if (!roster || !own) return undefined;
+/** As long as nothing that concerns the repository changed, the answer is the same object. */
+function resolveFrom(known: KnownCopies, pubkey: string, identifier: string): RepositoryView | undefined {
+  const own = known.announcements.get(pubkey);
+  if (!own) return undefined;
+  const roster = rosterFor(known, pubkey, identifier);
   const last = lastResolved.get(own);
   const isSame =
     last &&
@@ -96,13 +93,31 @@ export function resolveRepositoryView(
   return view;
 }
 
-/** The same repository as somebody's copy shows it; nothing when that person has none. */
-export function resolveCopyOf(view: RepositoryView, pubkey: string): RepositoryView | undefined {
-  if (view.selectedMaintainer === pubkey && !view.deletedAnnouncementTimestamps.has(pubkey)) return view;
-  return resolveRepositoryView(standingAnnouncements(view), pubkey, view.identifier);
+/**
+ * The repository that somebody's copy belongs to, from announcements and deletion requests in any order. Nothing
+ * only when the events hold no announcement of it.
+ */
+export function resolveRepositoryView(
+  events: readonly NostrEvent[],
+  pubkey: string,
+  identifier: string,
+): RepositoryView | undefined {
+  const announcements = latestAnnouncementsByIdentifier(events).get(identifier);
+  if (!announcements) return undefined;
+  const deletedAt = collectAnnouncementDeletions(events, identifier, announcements);
+  return resolveFrom({ announcements, deletedAt }, pubkey, identifier);
 }
 
-/** The copy of somebody whom nobody there may name yet. */
+/** The same repository as somebody's copy shows it; nothing when that person has none. */
+export function resolveCopyOf(view: RepositoryView, pubkey: string): RepositoryView | undefined {
+  const own = standingAnnouncements(view).find((announcement) => announcement.pubkey === pubkey);
+  if (!own) return undefined;
+  return view.selectedMaintainer === pubkey ? view : resolveOwnCopy(view, own);
+}
+
+/** The copy of somebody whom nobody there may name yet. Who deleted theirs matters to it as well: they may have pushed. */
 export function resolveOwnCopy(view: RepositoryView, own: NostrEvent): RepositoryView | undefined {
-  return resolveRepositoryView([...standingAnnouncements(view), own], own.pubkey, view.identifier);
+  const known = [...knownAnnouncements(view), own].map((event) => [event.pubkey, event] as const);
+  const copies = { announcements: new Map(known), deletedAt: view.deletedAnnouncementTimestamps };
+  return resolveFrom(copies, own.pubkey, view.identifier);
 }

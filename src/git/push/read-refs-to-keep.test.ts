@@ -1,6 +1,7 @@
 import { npubEncode } from "nostr-tools/nip19";
 import type { NostrEvent } from "nostr-tools/pure";
 import { expect, test, vi } from "vitest";
+import { resolveCopyOf } from "@/events/authority/resolve-repository";
 import { A, announcement, B, C, deletion, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import type { GitServerPool } from "../pool/git-server-pool";
@@ -88,6 +89,17 @@ test.each([
     expect(await afterPush({ ...push, created_at: 61_000 })).toEqual([]); // servers may still take it: they go by the lists
   },
 );
+
+test("what somebody gone had pushed stays when a colleague signs next whose own list never named them", async () => {
+  const lead = announcement(A, `M A 10 | m B 10 | m C 10 | clone ${urlsOf(A, ["one"]).join(" ")}`);
+  const gone = deletion(C, 60_000, ["a", `30617:${C}:docs`]);
+  const copy = resolveCopyOf(repositoryOf(A, lead, announcement(B, "M A 10 | m B 10"), gone), B);
+  servers.refs = [ahead];
+  const pool = { getCommitHistory } as unknown as GitServerPool;
+  expect(copy && (await readRefsToKeep(copy, latest, pool))).toEqual([
+    { name: "refs/heads/dev", commitId: "3" },
+  ]);
+});
 
 test("one server is not believed for whom somebody has only invited, nor for whom they removed and who signs with a date that is still to come", async () => {
   const clone = urlsOf(A, ["one", "two"]).join(" ");
