@@ -303,14 +303,20 @@ test("whom a colleague had brought in who was removed since keeps that time when
   expect(textOf(buildChangedRosterTags(ofLead, change, whereabouts, 50))).toContain("m C 20 40 50");
 });
 
-test("a copy from before there were roles stays with the team when a colleague whom it lists follows another lead", () => {
-  const old = announcement(A, "maintainers A B");
-  const own = announcement(B, "M B | m A | m C 10");
-  const next = announcement(C, "M B 10 50 | M C 50 | m C 10 50 | m B | m A");
-  const tags = recordsUnderLead(own, C, repositoryOf(C, old, own, next), 60);
-  const followed = sampleEvent({ ...own, tags: [["d", "docs"], ...tags] });
-  expect(names(repositoryOf(A, old, followed, next).confirmedMaintainers)).toBe("ABC");
-});
+test.each([
+  ["", "M B | m A | m C 10"],
+  [", also where its owner led before", "M A 0 5 | M B 5 | m A | m C 10"],
+])(
+  "a copy from before there were roles stays with the team when a colleague whom it lists follows another lead%s",
+  (_, roles) => {
+    const old = announcement(A, "maintainers A B");
+    const own = announcement(B, roles);
+    const next = announcement(C, "M B 10 50 | M C 50 | m C 10 50 | m B | m A");
+    const tags = recordsUnderLead(own, C, repositoryOf(C, old, own, next), 60);
+    const followed = sampleEvent({ ...own, tags: [["d", "docs"], ...tags] });
+    expect(names(repositoryOf(A, old, followed, next).confirmedMaintainers)).toBe("ABC");
+  },
+);
 
 // A has removed B, who carries the repository on alone.
 const apart = [

@@ -163,9 +163,8 @@ function recordsOfFollower(
     return (
       ownRole !== "stays" ||
       subject === lead ||
-      formerLeads.some(isAbout(subject)) ||
       isLeftBehind(subject) ||
-      (decidedByLead.some(isAbout(subject)) && !needsThis(subject))
+      ([...formerLeads, ...decidedByLead].some(isAbout(subject)) && !needsThis(subject))
     );
   };
   const others = records.filter(({ role, subject }) => role === "o" || (role === "m" && subject !== self));
