@@ -1,6 +1,6 @@
 import { npubEncode } from "nostr-tools/nip19";
 import { expect, test, vi } from "vitest";
-import { A, announcement, B, C, repositoryOf, signedMain } from "@/events/authority/test-announcements";
+import { A, announcement, B, C, D, repositoryOf, signedMain } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
 import { readRepairedBranches } from "./repaired-branches";
@@ -178,3 +178,19 @@ test.each([
     expect(takeOver?.state).toBe(isSigned ? latest : undefined);
   },
 );
+
+test("whoever goes over to a lead through whom they also stay in the former team takes back nothing that is merged there", async () => {
+  served.refs = {};
+  copies.clear();
+  states.all = [signedMain(D, "2".repeat(40), 500), signedMain(C, MAIN, 400)];
+  // C has parted from A. Both list D, who still links them, and A still lists C.
+  const others = [
+    announcement(A, "M A | m C 100 | m D 100"),
+    announcement(C, "M C 300 | m A 100 300 | m D 100 | m B 350"),
+    announcement(D, "M A 100 | m D 100"),
+  ];
+  const own = announcement(B, "maintainers A B");
+  const following = announcement(B, "M C 900 | m B | m A 0 900", 2000);
+  const repair = readRepairedBranches(repositoryOf(C, ...others, own), own, following, async () => undefined);
+  expect((await repair).takeOver).toBeUndefined();
+});

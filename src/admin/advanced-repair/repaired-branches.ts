@@ -47,6 +47,8 @@ interface RepairedTeam {
   readonly after: RepositoryView;
   /** The announcements of those whose git servers begin to follow this team. */
   readonly coming: readonly NostrEvent[];
+  /** For whom else counts what somebody signs who turns away from another team. */
+  readonly countingIn: readonly (readonly string[])[];
   /** What the person signs counts for this team, or for nobody yet. */
   readonly maySign: boolean;
 }
@@ -78,11 +80,8 @@ function repairedTeam(
   const isTurning = leadOf(announcement) !== home && !before.confirmedMaintainers.includes(pubkey);
   // Whom nobody there has invited yet may still belong to the team that they turn away from.
   const isIn = ({ confirmedMaintainers }: RepositoryView) => confirmedMaintainers.includes(pubkey);
-  const isElsewhere = () =>
-    others.some((event) => {
-      const team = resolve(simulated, event.pubkey);
-      return team !== undefined && isIn(team);
-    });
+  const teams = isTurning ? others.flatMap((event) => resolve(simulated, event.pubkey) ?? []) : [];
+  const countingIn = teams.filter(isIn).map(({ confirmedMaintainers }) => confirmedMaintainers);
   const { deletedAnnouncementTimestamps } = repo; // only events that stand were resolved
   return {
     before: { ...before, deletedAnnouncementTimestamps },
@@ -90,7 +89,8 @@ function repairedTeam(
     coming: [...others, announcement].filter((event) =>
       event.pubkey === pubkey ? isTurning : joining.includes(event.pubkey),
     ),
-    maySign: isIn(after) || (isTurning && !isElsewhere()),
+    countingIn,
+    maySign: isIn(after) || (isTurning && countingIn.length === 0),
   };
 }
 
@@ -158,7 +158,9 @@ export async function readRepairedBranches(
     ...(isLeaving ? repo.confirmedMaintainers : []),
   ]);
   const change = branchesAfterChange(states, before, after);
-  const latest = newestEventOf(states.filter((state) => before.includes(state.pubkey)));
+  const newestOf = (people: readonly string[]) =>
+    newestEventOf(states.filter((state) => people.includes(state.pubkey)));
+  const latest = newestOf(before);
   const elsewhere = await readRefsToKeep(isLeaving ? repo : team.before, latest, openServers).catch(
     () => undefined,
   );
@@ -170,7 +172,9 @@ export async function readRepairedBranches(
 
   // The servers of who comes go on as they were until they hear of a state of this team.
   const isTurning = team.coming.includes(announcement);
-  const isMoved = change.kind !== "stay" || team.coming.length > 0;
+  // While others go by what the person signs, who have merged something since, only what would be lost is signed.
+  const isBetween = team.countingIn.some((maintainers) => newestOf(maintainers) !== latest);
+  const isMoved = change.kind !== "stay" || (team.coming.length > 0 && !isBetween);
   // What somebody signed while they were away would count once whoever signed last has gone.
   const own = states.find((state) => state.pubkey === pubkey);
   const isStray =
@@ -209,10 +213,7 @@ export async function readRepairedBranches(
     state: latest,
     elsewhere: [...(elsewhere ?? []), ...foreign.flatMap(({ kept }) => kept)],
     // Whom the lead has yet to invite outdoes nobody, least of all with a date that is still to come.
-    rival:
-      isMoved && after.includes(pubkey)
-        ? newestEventOf(states.filter((state) => after.includes(state.pubkey)))
-        : undefined,
+    rival: isMoved && after.includes(pubkey) ? newestOf(after) : undefined,
   };
   return {
     // Whom the lead has yet to invite signs them too: what they had signed before would count as soon as they are.
