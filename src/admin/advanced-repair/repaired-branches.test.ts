@@ -108,10 +108,10 @@ test("whoever names another lead signs nothing of theirs while their own team st
   expect((await turning("M A | m B")).takeOver?.state).toBe(ofOther);
 });
 
-test("whoever begins to lead signs the branches only where others join by it, and outdoes a colleague's date that is far ahead", async () => {
+test("whoever begins to lead signs the branches only where others join by it, or more was pushed than a colleague's date lets count that is far ahead", async () => {
   copies.clear();
   copies.set(C, announcement(C, "M B | m C"));
-  served.refs = { "refs/heads/main": "2".repeat(40) };
+  served.refs = { "refs/heads/main": MAIN };
   const ahead = signedMain(A, MAIN, 4_000_000_000);
   states.all = [ahead];
   const clone = `clone https://b.example/${npubEncode(B)}/docs.git`;
@@ -127,6 +127,9 @@ test("whoever begins to lead signs the branches only where others join by it, an
     );
   expect((await leadingWith("")).takeOver).toBeUndefined();
   expect((await leadingWith("| m C 900")).takeOver?.rival).toBe(ahead);
+  const topic = { name: "refs/heads/topic", commitId: "2".repeat(40) };
+  served.refs[topic.name] = topic.commitId;
+  expect((await leadingWith("")).takeOver).toMatchObject({ elsewhere: [topic], rival: ahead });
 });
 
 test("whoever begins to lead takes no commit back that the team has which they belong to", async () => {

@@ -174,7 +174,9 @@ export async function readRepairedBranches(
   const isTurning = team.coming.includes(announcement);
   // While others go by what the person signs, who have merged something since, only what would be lost is signed.
   const isBetween = team.countingIn.some((maintainers) => newestOf(maintainers) !== latest);
-  const isMoved = change.kind !== "stay" || (team.coming.length > 0 && !isBetween);
+  // What the latest state doesn't name may only stand through the records that are replaced.
+  const isLacking = elsewhere !== undefined && elsewhere.length > 0;
+  const isMoved = change.kind !== "stay" || ((team.coming.length > 0 || isLacking) && !isBetween);
   // What somebody signed while they were away would count once whoever signed last has gone.
   const own = states.find((state) => state.pubkey === pubkey);
   const isStray =
