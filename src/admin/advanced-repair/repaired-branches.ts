@@ -215,7 +215,7 @@ export async function readRepairedBranches(
     state: latest,
     elsewhere: [...(elsewhere ?? []), ...foreign.flatMap(({ kept }) => kept)],
     // Whom the lead has yet to invite outdoes nobody, least of all with a date that is still to come.
-    rival: isMoved && after.includes(pubkey) ? newestOf(after) : undefined,
+    rival: after.includes(pubkey) ? newestOf(after) : undefined,
   };
   return {
     // Whom the lead has yet to invite signs them too: what they had signed before would count as soon as they are.

@@ -49,6 +49,21 @@ test("what a colleague pushes meanwhile counts for more, though their clock is t
   expect.assertions(2);
 });
 
+test.each([
+  ["whoever signs the same as a colleague leaves them a date that no clock shows", [], false],
+  ["what was pushed since has to outdo it", [{ name: "refs/heads/topic", commitId: "2" } as const], true],
+])("%s", async (_, elsewhere, isOutdone) => {
+  const draft = RepositoryStateFactory.create("docs", "1".repeat(40));
+  const ahead = await ada.sign(await draft.created(4_000_000_000));
+  const repo = { identifier: "docs", selectedCoordinate: ofAda, isPrivate: false };
+  await takeOverBranches(repo, { state: ahead, elsewhere, rival: ahead })({
+    self: ben.pubkey,
+    sign: async (template) => ben.sign(template),
+    publish: async (event) => expect(isNewerEvent(event, ahead)).toBe(isOutdone),
+  });
+  expect.assertions(1);
+});
+
 vi.mock("@/git/push/push-ref-update", () => ({
   readRefsNow: async () => [new Map([["refs/heads/main", { commitId: "2" }]])],
 }));

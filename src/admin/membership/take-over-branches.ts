@@ -44,8 +44,9 @@ export function takeOverBranches(
       enough: async () => {}, // the relays were asked before
       make: async () => {
         const own = eventStore.getReplaceable(REPO_STATE_KIND, self, identifier);
-        // A time that no clock shows is left to whoever signed it, and goes with them.
-        const outdone = [own, rival, state && !isDatedAhead(state) ? state : undefined];
+        // A time that no clock shows is left to whoever signed it, and goes with them; also where they stay, and say the same.
+        const isSaid = rival?.id === state?.id && elsewhere.length === 0;
+        const outdone = [own, isSaid ? undefined : rival, state && !isDatedAhead(state) ? state : undefined];
         const event = await sign(
           await RepositoryStateFactory.takeOver(identifier, state, elsewhere, outdone),
         );
