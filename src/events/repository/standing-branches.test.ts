@@ -1,4 +1,5 @@
 import { npubEncode } from "nostr-tools/nip19";
+import type { NostrEvent } from "nostr-tools/pure";
 import { expect, test } from "vitest";
 import { A, announcement, B, C, deletion, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
@@ -30,6 +31,7 @@ test.each([
   expect(mayLackBranches(repo, { ...latest, pubkey })).toBe(expected);
 });
 
+const signedBy = (ofTeam: NostrEvent[]) => ({ ofTeam, ofOthers: [] });
 const later = signed(60_000, { "refs/tags/v1": "7" });
 const pushed = { "refs/heads/main": "1", "refs/heads/dev": "3", "refs/tags/v2": "4" };
 test.each<[what: string, servers: (Refs | undefined)[], kept: Refs]>([
@@ -56,7 +58,7 @@ test.each<[what: string, servers: (Refs | undefined)[], kept: Refs]>([
     refs: refs && served(refs),
     isOfLead: false,
   }));
-  const elsewhere = findRefsToKeep(latest, copies, [later]);
+  const elsewhere = findRefsToKeep(latest, copies, signedBy([later]));
   const next = await RepositoryStateFactory.takeOver("docs", latest, elsewhere, []);
   const refs = getStateRefs(sampleEvent(next)).map(({ name, commitId }) => [name, commitId]);
   expect(Object.fromEntries(refs)).toEqual(kept);
@@ -69,7 +71,7 @@ test("what somebody gone had pushed is kept though the copies of who came since 
     isOfLead: owner === A,
   });
   const copies = [copy(A, pushed), copy(B, { "refs/heads/mine": "8" }), copy(C, {})];
-  const kept = findRefsToKeep(latest, copies, []).map(({ name, commitId }) => [name, commitId]);
+  const kept = findRefsToKeep(latest, copies, signedBy([])).map(({ name, commitId }) => [name, commitId]);
   expect(kept).toEqual([
     ["refs/heads/dev", "3"],
     ["refs/tags/v2", "4"],

@@ -173,20 +173,35 @@ interface RefToKeep extends PlacedRef {
   readonly isUnconfirmed?: boolean;
 }
 
+/** What people signed of the branches, beside the latest state. */
+export interface SignedBranches {
+  /** Those of people who belonged here as they signed. */
+  readonly ofTeam: readonly NostrEvent[];
+  /** Of whom somebody lists who didn't, or not any more. Many git servers go by the lists alone, and follow them. */
+  readonly ofOthers: readonly NostrEvent[];
+}
+
+/** Whether a git server has nothing but what a state names, some of which may not have been pushed yet. */
+function follows(refs: ServedCopy["refs"], state: NostrEvent): boolean {
+  const signed = new Map(getStateRefs(state).map((ref) => [ref.name, idOf(ref)]));
+  return Array.from(refs ?? []).every(
+    ([name, place]) => !isBranchOrTag({ name }) || signed.get(name) === idOf(place),
+  );
+}
+
 /**
  * What the next state has to name though the latest one doesn't, or has it elsewhere. GRASP servers take only what was
- * signed, but each of them may lie, or sleep: what more than half of them have was pushed, and what somebody signed after the
- * latest state. What was signed before it and isn't in it was deleted.
+ * signed, but each of them may lie, or sleep: what more than half of them have was pushed, unless they follow somebody who
+ * doesn't belong here, and what somebody signed after the latest state. What was signed before it and isn't in it was deleted.
  */
 export function findRefsToKeep(
   latest: NostrEvent | undefined,
   copies: readonly ServedCopy[],
-  /** Those of people who belonged here as they signed. */
-  states: readonly NostrEvent[],
+  { ofTeam, ofOthers }: SignedBranches,
 ): RefToKeep[] {
   const keyOf = ({ name, ...place }: PlacedRef) => `${name} ${idOf(place)}`;
   const signed = new Map((latest ? getStateRefs(latest) : []).map((ref) => [ref.name, ref]));
-  const since = states.filter((state) => !latest || isDatedAhead(latest) || isNewerEvent(state, latest));
+  const since = ofTeam.filter((state) => !latest || isDatedAhead(latest) || isNewerEvent(state, latest));
   const wasSigned = new Set(since.flatMap(getStateRefs).map(keyOf));
   // Nobody has pushed to a new server yet.
   const telling = copies.filter(({ refs }) => refs?.size);
@@ -194,15 +209,15 @@ export function findRefsToKeep(
     unique(some.map(({ cloneUrl }) => getGraspCloneUrlHost(cloneUrl)));
   const hostCount = hostsOf(telling).length;
   const isSomeSilent = hostsOf(copies.filter(({ refs }) => refs)).length < hostsOf(copies).length;
-  const placed = telling.flatMap(({ cloneUrl, refs, isOfLead }) =>
-    Array.from(refs ?? [], ([name, place]) => ({
-      ref: { name, ...place },
-      host: getGraspCloneUrlHost(cloneUrl),
-      isOfLead,
-    })),
+  const witnesses = telling.filter(({ refs }) => !ofOthers.some((state) => follows(refs, state)));
+  const served = telling.flatMap((copy) =>
+    Array.from(copy.refs ?? [], ([name, place]) => ({ ref: { name, ...place }, copy })),
   );
+  // A server that follows somebody else has dropped what the team had pushed there.
+  const newest = witnesses.length < telling.length ? newestEventOf(since) : undefined;
+  const dropped = newest ? getStateRefs(newest).map((ref) => ({ ref, copy: undefined })) : [];
   const agreeing = groupBy(
-    placed.filter(({ ref }) => isBranchOrTag(ref)),
+    [...served, ...dropped].filter(({ ref }) => isBranchOrTag(ref)),
     ({ ref }) => keyOf(ref),
   );
   const asSigned = new Set(Array.from(signed.values(), keyOf));
@@ -212,12 +227,13 @@ export function findRefsToKeep(
   for (const [key, group] of others) {
     const { ref } = group[0];
     const other = signed.get(ref.name);
-    const hosts = unique(group.map(({ host }) => host));
+    const saying = group.flatMap(({ copy }) => (copy && witnesses.includes(copy) ? copy : []));
+    const hosts = hostsOf(saying);
     // On one server, the copy of who has just come may still be what they had before, or lack what others had pushed. That
     // of the lead never was anybody else's.
     const isDisputed = (versions.get(ref.name)?.length ?? 0) > 1;
     const isKnown =
-      2 * group.length > telling.length || (!isDisputed && group.some(({ isOfLead }) => isOfLead));
+      2 * saying.length > telling.length || (!isDisputed && saying.some(({ isOfLead }) => isOfLead));
     const isPushed = 2 * hosts.length > hostCount && isKnown;
     const isProven = wasSigned.has(key);
     if (!isPushed && (kept.has(ref.name) || !isProven)) continue;

@@ -1,6 +1,6 @@
 import { npubEncode } from "nostr-tools/nip19";
 import type { NostrEvent } from "nostr-tools/pure";
-import { expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { resolveCopyOf } from "@/events/authority/resolve-repository";
 import { A, announcement, B, C, deletion, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
@@ -28,7 +28,11 @@ const states = [
   sampleEvent({ kind: 30618, pubkey: A, created_at: 40_000, tags: [["refs/tags/leaked", "1"]] }),
   sampleEvent({ kind: 30618, pubkey: C, created_at: 55_000, tags: [["refs/heads/dev", "3"]] }),
 ];
-vi.mock("@/nostr/loaders/current-replaceable", () => ({ findRepositoryStates: () => states }));
+const relays = { states };
+beforeEach(() => {
+  relays.states = states;
+});
+vi.mock("@/nostr/loaders/current-replaceable", () => ({ findRepositoryStates: () => relays.states }));
 const urlsOf = (pubkey: string, hosts: string[]) =>
   hosts.map((host) => `https://${host}.example/${npubEncode(pubkey)}/docs.git`);
 /** Each commit is built on the one before. */
@@ -81,8 +85,8 @@ test.each([
     const pool = { getCommitHistory } as unknown as GitServerPool;
     const push = sampleEvent({ kind: 30618, pubkey: B, created_at: 55_000, tags: Object.entries(ahead) });
     const afterPush = async (...pushed: NostrEvent[]) => {
-      states.push(...pushed);
-      return readRefsToKeep(repo, latest, pool).finally(() => states.splice(states.length - pushed.length));
+      relays.states = pushed;
+      return readRefsToKeep(repo, latest, pool);
     };
     expect(await afterPush()).toEqual([]);
     expect(await afterPush(push)).toEqual([{ name: "refs/heads/dev", commitId: "3" }]);
@@ -107,6 +111,18 @@ test("one server is not believed for whom somebody has only invited, nor for who
   const repo = repositoryOf(A, own, announcement(B, "M A 10 | m B 10"));
   servers.refs = [{ ...ahead, "refs/tags/v3": "1" }, signed];
   expect(await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool)).toEqual([]);
+});
+
+test("git servers that follow somebody who was only invited bring in nothing of theirs, and take nothing that a colleague had pushed", async () => {
+  const own = announcement(A, `M A 10 | m B 10 | m C 51000 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
+  const repo = repositoryOf(A, own, announcement(B, "m B 10 60000"), announcement(C, ""));
+  const stateOf = (pubkey: string, created_at: number, refs: Refs) =>
+    sampleEvent({ kind: 30618, pubkey, created_at, tags: Object.entries(refs) });
+  const ofInvited = { "refs/heads/main": "4", "refs/heads/mine": "1" };
+  relays.states = [stateOf(B, 55_000, ahead), stateOf(C, 61_000, { ...ofInvited, "refs/heads/later": "5" })];
+  servers.refs = [ofInvited, ofInvited];
+  const kept = await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool);
+  expect(kept).toEqual([expect.objectContaining({ name: "refs/heads/dev", commitId: "3" })]);
 });
 
 test("a moderator moves no branch, however many git servers they announce", async () => {

@@ -2,10 +2,16 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { isMaintainerAt } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { isMaintainerRole, roleRecordStateAt } from "@/events/authority/role-record";
-import { findRefsToKeep, mayLackBranches, servedCopies } from "@/events/repository/standing-branches";
+import {
+  findRefsToKeep,
+  mayLackBranches,
+  type SignedBranches,
+  servedCopies,
+} from "@/events/repository/standing-branches";
 import type { PlacedRef } from "@/events/repository/state-event";
 import { isDatedAhead } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
+import { without } from "@/lib/sets";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import type { GitServerPool } from "../pool/git-server-pool";
 import { MOST_COMMITS_APART } from "../pool/history-queries";
@@ -46,7 +52,8 @@ async function askForRefsToKeep(
   returning: NostrEvent | undefined,
 ): Promise<readonly PlacedRef[]> {
   const { graspCloneUrls } = repo;
-  const earlier = [...findEarlierStates(repo), ...(returning ? [returning] : [])];
+  const earlier = findEarlierStates(repo);
+  const ofTeam = [...earlier.ofTeam, ...(returning ? [returning] : [])];
   const served = await readRefsNow(pool, graspCloneUrls);
   const copies = servedCopies(repo, (_, place) => served[place]);
   if (copies.length > 0 && copies.every(({ refs }) => refs === undefined))
@@ -54,7 +61,7 @@ async function askForRefsToKeep(
       "None of the git servers tells which branches it has. Somebody who is gone may have pushed some, which would be lost, so nothing was changed. Try again when the servers answer.",
     );
   const kept: PlacedRef[] = [];
-  for (const { instead, isUnconfirmed, ...ref } of findRefsToKeep(latest, copies, earlier)) {
+  for (const { instead, isUnconfirmed, ...ref } of findRefsToKeep(latest, copies, { ...earlier, ofTeam })) {
     if (instead !== undefined && !(await isBuiltOn(ref.commitId, instead, pool))) continue;
     if (isUnconfirmed)
       throw new Error(
@@ -83,19 +90,22 @@ function leftAt({ deletedAnnouncementTimestamps, roleHistory }: RepositoryView, 
 }
 
 /**
- * What people signed while they maintained the repository, who may be gone by now. Whoever left may have taken along that they
- * had accepted: of them the others' lists tell. Whom somebody has only invited has pushed nothing yet.
+ * What people signed while they maintained the repository, who may be gone by now, and what others did. Whoever left may have
+ * taken along that they had accepted: of them the others' lists tell. Whom somebody has only invited has pushed nothing yet.
  */
-export function findEarlierStates(repo: RepositoryView): NostrEvent[] {
+export function findEarlierStates(repo: RepositoryView): SignedBranches {
   const { identifier, historyPubkeys, departedMaintainers, roleHistory } = repo;
   const listings = roleHistory.resolvedRecords.filter(({ role }) => isMaintainerRole(role));
   const isListedAt = (pubkey: string, time: number) =>
     listings.some((record) => record.subject === pubkey && roleRecordStateAt(record, time) === "active");
-  return findRepositoryStates(identifier, historyPubkeys).filter((state) => {
+  const states = findRepositoryStates(identifier, historyPubkeys);
+  const isOfTeam = (state: NostrEvent) => {
     const { pubkey, created_at: time } = state;
     if (isMaintainerAt(roleHistory, pubkey, time)) return true;
     // A date that no clock shows yet doesn't tell when that was.
     const isOfTheirTime = isDatedAhead(state) || time <= leftAt(repo, pubkey);
     return departedMaintainers.includes(pubkey) && isOfTheirTime && isListedAt(pubkey, time);
-  });
+  };
+  const ofTeam = states.filter(isOfTeam);
+  return { ofTeam, ofOthers: without(states, ofTeam) };
 }
