@@ -108,28 +108,19 @@ test("whoever names another lead signs nothing of theirs while their own team st
   expect((await turning("M A | m B")).takeOver?.state).toBe(ofOther);
 });
 
-test("whoever begins to lead signs the branches only where others join by it, or more was pushed than a colleague's date lets count that is far ahead", async () => {
+test("whoever begins to lead signs also what was pushed beside a colleague's date that is far ahead", async () => {
   copies.clear();
-  copies.set(C, announcement(C, "M B | m C"));
-  served.refs = { "refs/heads/main": MAIN };
+  const topic = { name: "refs/heads/topic", commitId: "2".repeat(40) };
+  served.refs = { "refs/heads/main": MAIN, [topic.name]: topic.commitId };
   const ahead = signedMain(A, MAIN, 4_000_000_000);
   states.all = [ahead];
   const clone = `clone https://b.example/${npubEncode(B)}/docs.git`;
   const own = announcement(B, `M A 10 | m B 10 | ${clone}`);
   const repo = repositoryOf(A, announcement(A, "M A | m B 10"), own);
   const openServers = (async () => ({ dispose: () => {} })) as unknown as OpenServers;
-  const leadingWith = (others: string) =>
-    readRepairedBranches(
-      repo,
-      own,
-      announcement(B, `M A 10 900 | m B 10 900 | M B 900 | m A 900 ${others} | ${clone}`, 2000),
-      openServers,
-    );
-  expect((await leadingWith("")).takeOver).toBeUndefined();
-  expect((await leadingWith("| m C 900")).takeOver?.rival).toBe(ahead);
-  const topic = { name: "refs/heads/topic", commitId: "2".repeat(40) };
-  served.refs[topic.name] = topic.commitId;
-  expect((await leadingWith("")).takeOver).toMatchObject({ elsewhere: [topic], rival: ahead });
+  const leading = announcement(B, `M A 10 900 | m B 10 900 | M B 900 | m A 900 | ${clone}`, 2000);
+  const { takeOver } = await readRepairedBranches(repo, own, leading, openServers);
+  expect(takeOver).toMatchObject({ elsewhere: [topic], rival: ahead });
 });
 
 test("whoever begins to lead takes no commit back that the team has which they belong to", async () => {
@@ -164,23 +155,17 @@ test("whoever follows a lead goes on from what a colleague of theirs merged last
   expect(takeOver?.state).toBe(merged);
 });
 
-test.each([
-  ["while they were away", 300, true],
-  ["as a maintainer", 150, false],
-])(
-  "whoever begins to lead signs the branches anew where they had signed others %s",
-  async (_, time, isSigned) => {
-    served.refs = {};
-    copies.clear();
-    const latest = signedMain(A, MAIN, 500);
-    states.all = [latest, signedMain(B, "2".repeat(40), time)];
-    const own = announcement(B, "M A 100 | m B 100");
-    const repo = repositoryOf(A, announcement(A, "M A | m B 100 200 400"), own);
-    const leading = announcement(B, "M A 100 900 | M B 900 | m B 100 200 400 900 | m A 900", 2000);
-    const { takeOver } = await readRepairedBranches(repo, own, leading, async () => undefined);
-    expect(takeOver?.state).toBe(isSigned ? latest : undefined);
-  },
-);
+test("whoever begins to lead signs the branches anew: what they had signed while away would count once a colleague left", async () => {
+  served.refs = {};
+  copies.clear();
+  const latest = signedMain(A, MAIN, 500);
+  states.all = [latest, signedMain(B, "2".repeat(40), 300)];
+  const own = announcement(B, "M A 100 | m B 100");
+  const repo = repositoryOf(A, announcement(A, "M A | m B 100 200 400"), own);
+  const leading = announcement(B, "M A 100 900 | M B 900 | m B 100 200 400 900 | m A 900", 2000);
+  const { takeOver } = await readRepairedBranches(repo, own, leading, async () => undefined);
+  expect(takeOver?.state).toBe(latest);
+});
 
 test("whoever goes over to a lead through whom they also stay in the former team takes back nothing that is merged there", async () => {
   served.refs = {};

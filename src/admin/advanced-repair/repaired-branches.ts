@@ -1,6 +1,5 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles";
-import { isMaintainerAt } from "@/events/authority/authority-at-time";
 import { standingAnnouncements } from "@/events/authority/maintainer-graph";
 import { peopleOfRepository } from "@/events/authority/people-of-repository";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -26,7 +25,7 @@ import { askRelays } from "@/nostr/read-before-write/ask-relays";
 
 /** What other role records of one person do to the branches of the repository, and to their own. */
 export interface RepairedBranches {
-  /** To be signed in the person's own name first: without that, others would count. */
+  /** To be signed in the person's own name first: without that, others would count, now or once somebody goes. */
   readonly takeOver: StandingBranches | undefined;
   /** The person goes over to this team from another one. */
   readonly isTurning: boolean;
@@ -172,18 +171,10 @@ export async function readRepairedBranches(
 
   // The servers of who comes go on as they were until they hear of a state of this team.
   const isTurning = team.coming.includes(announcement);
-  // While others go by what the person signs, who have merged something since, only what would be lost is signed.
+  // What counts must not hang on who goes next, so whoever changes their records signs the branches anew. While others go by
+  // that as well, who have merged something since, only what would be lost is signed.
   const isBetween = team.countingIn.some((maintainers) => newestOf(maintainers) !== latest);
-  // What the latest state doesn't name may only stand through the records that are replaced.
-  const isLacking = elsewhere !== undefined && elsewhere.length > 0;
-  const isMoved = change.kind !== "stay" || ((team.coming.length > 0 || isLacking) && !isBetween);
-  // What somebody signed while they were away would count once whoever signed last has gone.
-  const own = states.find((state) => state.pubkey === pubkey);
-  const isStray =
-    own !== undefined &&
-    own !== latest &&
-    before.includes(pubkey) &&
-    !isMaintainerAt(team.before.roleHistory, pubkey, own.created_at);
+  const isToSign = team.maySign && (change.kind !== "stay" || !isBetween);
   const foreign = await Promise.all(
     team.coming.map(async (event) => {
       // Who begins to lead goes on with what their servers have beside the team's branches.
@@ -217,9 +208,10 @@ export async function readRepairedBranches(
     // Whom the lead has yet to invite outdoes nobody, least of all with a date that is still to come.
     rival: after.includes(pubkey) ? newestOf(after) : undefined,
   };
+  const isSigned = branches.elsewhere.length === 0 && latest?.pubkey === pubkey && latest === newestOf(after);
   return {
     // Whom the lead has yet to invite signs them too: what they had signed before would count as soon as they are.
-    takeOver: (isMoved || isStray) && team.maySign ? branches : undefined,
+    takeOver: isToSign && !isSigned ? branches : undefined,
     isTurning,
     fallBack: change.kind === "fall-back" && !after.includes(pubkey) ? change : undefined,
     dropped: foreign.flatMap(({ pubkey, refs }) => {
