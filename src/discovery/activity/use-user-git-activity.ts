@@ -19,8 +19,7 @@ import { compareEventsByTime } from "@/lib/newest-first";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sameStringList, sortedUnique } from "@/lib/sets";
 import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
-import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
-import { outboxesToAsk } from "@/nostr/loaders/outboxes-to-ask";
+import { watchOutboxesToAsk } from "@/nostr/loaders/outboxes-to-ask";
 import { relayPool } from "@/nostr/relay-pool";
 import { readFromRelays, withDevice } from "@/nostr/subscriptions/read-from-relays";
 import {
@@ -44,8 +43,8 @@ const storedEvents = (kinds: readonly number[], pubkey: string) =>
 
 /** Brings what the person did into the store. */
 function readActivity(pubkey: string): Observable<Reading> {
-  const activityRelays$ = combineLatest([gitIndexRelaysSetting, watchOutboxRelays(eventStore, pubkey)]).pipe(
-    map(([index, outboxes = []]) => uniqueWebSocketRelayUrls([...index, ...outboxesToAsk(outboxes)])),
+  const activityRelays$ = combineLatest([gitIndexRelaysSetting, watchOutboxesToAsk(pubkey)]).pipe(
+    map(([index, outboxes]) => uniqueWebSocketRelayUrls([...index, ...outboxes])),
     distinctUntilChanged(sameStringList),
   );
   const repositoryRelays$ = storedEvents([REPO_ANNOUNCEMENT_KIND], pubkey).pipe(

@@ -1,5 +1,5 @@
 import { use$ } from "applesauce-react/hooks/use-$";
-import { distinctUntilChanged, map, type Observable } from "rxjs";
+import { map, type Observable } from "rxjs";
 import { gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import {
   CI_COORDINATOR_ADVERTISEMENT_KIND,
@@ -14,10 +14,9 @@ import {
   REPO_ANNOUNCEMENT_KIND,
 } from "@/events/event-kinds";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
-import { sameStringList, without } from "@/lib/sets";
+import { without } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
-import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
-import { outboxesToAsk } from "@/nostr/loaders/outboxes-to-ask";
+import { watchOutboxesToAsk } from "@/nostr/loaders/outboxes-to-ask";
 import { relayPool } from "@/nostr/relay-pool";
 import { readFromRelays, withDevice } from "@/nostr/subscriptions/read-from-relays";
 import type { Reading } from "@/nostr/subscriptions/relay-progress";
@@ -45,10 +44,8 @@ const queries = new Map<string, Observable<Reading>>();
 /** Brings what somebody tells about themselves into the event store, from the device and then from relays. */
 function readUserData(pubkey: string): Observable<Reading> {
   const wellKnown = normalizeRelayUrlList([...gitIndexRelaysSetting.value, ...lookupRelaysSetting.value]);
-  const relays$ = watchOutboxRelays(eventStore, pubkey).pipe(
-    map((outboxes = []) => outboxesToAsk(without(outboxes, wellKnown))),
-    distinctUntilChanged(sameStringList),
-    map((outboxes) => [...wellKnown, ...outboxes]),
+  const relays$ = watchOutboxesToAsk(pubkey).pipe(
+    map((outboxes) => [...wellKnown, ...without(outboxes, wellKnown)]),
   );
   const filters = [{ kinds: PROFILE_KINDS, authors: [pubkey] }, starredRepositoriesFilter(pubkey)];
   return withDevice(readFromRelays(relayPool, relays$, filters, eventStore), filters, eventStore);
