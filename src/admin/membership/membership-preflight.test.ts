@@ -686,6 +686,14 @@ describe("a refusal names what helps", () => {
       /has no lead .* Ask .* to choose “You lead”/,
     ],
     [
+      "who comes back after leading reads who leads now, where a colleague still names them",
+      [announcement(A, "M B | m A | m C"), announcement(B, ""), announcement(C, "M C | m A | m B 10 50")],
+      [],
+      B,
+      { type: "accept" },
+      new RegExp(`^${C} leads this repository now, and hasn’t invited you`),
+    ],
+    [
       "no merge outdoes branches that are dated far ahead",
       [announcement(A, "M A | m B 100 200")],
       [state(A, 300), state(B, 4_000_000_000)],

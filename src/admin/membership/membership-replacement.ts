@@ -6,6 +6,7 @@ import {
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { timeToSpeak } from "@/events/authority/speaking-announcement";
+import { otherLeads } from "@/events/authority/succession";
 import { replacementAnnouncementTemplate } from "@/events/repository/announcement-builder";
 import { tagValues } from "@/events/tag-values";
 import type { GraspServiceEndpoint } from "@/lib/grasp-service-address";
@@ -116,12 +117,16 @@ function buildAcceptance(preflight: Preflight): EventTemplate {
       "You are not invited any more. Ask the lead to invite you again.",
     );
   const rivals = invitingLeads(view, actor);
+  // Who led once, and comes back with a new copy, is only asked by colleagues who still name them as the lead.
+  const next = otherLeads(view, actor).find((pubkey) => view.confirmedMaintainers.includes(pubkey));
   if (lead === undefined || lead === actor)
     refuseMembershipMutation(
       "unsupported_lead_transition",
       rivals.length > 1
         ? `${rivals.join(" and ")} each lead this repository. Ask one of them to choose the other as the lead in advanced repair, then accept.`
-        : `This repository has no lead whose invitation could be accepted. Ask ${invitersOf(view, actor).join(" or ")} to choose “You lead” in advanced repair, then accept.`,
+        : next !== undefined
+          ? `${next} leads this repository now, and hasn’t invited you. Ask them to, then accept.`
+          : `This repository has no lead whose invitation could be accepted. Ask ${invitersOf(view, actor).join(" or ")} to choose “You lead” in advanced repair, then accept.`,
     );
   const time = Math.max(now, offeredAt(view, actor, now));
   return buildAcceptanceAnnouncement({ view, own, invitee: actor, lead, graspServers }, time);
