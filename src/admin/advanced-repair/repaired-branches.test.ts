@@ -182,3 +182,19 @@ test("whoever goes over to a lead through whom they also stay in the former team
   const repair = readRepairedBranches(repositoryOf(C, ...others, own), own, following, async () => undefined);
   expect((await repair).takeOver).toBeUndefined();
 });
+
+test("of two who named each other as the lead, one leads again, though their own git server has what the other one pushed", async () => {
+  copies.clear();
+  served.refs = { "refs/heads/main": "2".repeat(40) };
+  states.all = [signedMain(A, "2".repeat(40), 600), signedMain(B, MAIN, 400)]; // B’s server follows A’s
+  const clone = `clone https://b.example/${npubEncode(B)}/docs.git`;
+  const own = announcement(B, `M B 100 500 | M A 500 | m B 100 500 | ${clone}`);
+  const repo = repositoryOf(B, announcement(A, "M A 100 500 | M B 500 | m A 500"), own);
+  expect(repo.confirmedMaintainers).toEqual([]);
+  const openServers = (async () => ({
+    probeOnNetwork: async () => new Set(),
+    dispose: () => {},
+  })) as unknown as OpenServers;
+  const leading = announcement(B, `M B 100 500 900 | M A 500 900 | m B 100 500 | ${clone}`, 2000);
+  expect(await readRepairedBranches(repo, own, leading, openServers)).toMatchObject({ onlyThere: [] });
+});

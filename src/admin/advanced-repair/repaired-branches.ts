@@ -76,7 +76,10 @@ function repairedTeam(
   const after = resolve(simulated, home);
   if (!before || !after) return undefined;
   const joining = without(after.confirmedMaintainers, before.confirmedMaintainers);
-  const isTurning = leadOf(announcement) !== home && !before.confirmedMaintainers.includes(pubkey);
+  // Where nobody leads, after two have named each other, whoever leads again goes over to nobody.
+  const isAlone = home === pubkey && before.confirmedMaintainers.length === 0;
+  const isTurning =
+    !isAlone && leadOf(announcement) !== home && !before.confirmedMaintainers.includes(pubkey);
   // Whom nobody there has invited yet may still belong to the team that they turn away from.
   const isIn = ({ confirmedMaintainers }: RepositoryView) => confirmedMaintainers.includes(pubkey);
   const teams = isTurning ? others.flatMap((event) => resolve(simulated, event.pubkey) ?? []) : [];
