@@ -198,10 +198,13 @@ export function findRefsToKeep(
   latest: NostrEvent | undefined,
   copies: readonly ServedCopy[],
   { ofTeam, ofOthers }: SignedBranches,
+  /** Of somebody who joins: what servers have of it was pushed when they were here before. */
+  returning?: NostrEvent,
 ): RefToKeep[] {
   const keyOf = ({ name, ...place }: PlacedRef) => `${name} ${idOf(place)}`;
   const signed = new Map((latest ? getStateRefs(latest) : []).map((ref) => [ref.name, ref]));
-  const since = ofTeam.filter((state) => !latest || isDatedAhead(latest) || isNewerEvent(state, latest));
+  const isSince = (state: NostrEvent) => !latest || isDatedAhead(latest) || isNewerEvent(state, latest);
+  const since = (returning ? [...ofTeam, returning] : ofTeam).filter(isSince);
   const wasSigned = new Set(since.flatMap(getStateRefs).map(keyOf));
   // Nobody has pushed to a new server yet.
   const telling = copies.filter(({ refs }) => refs?.size);
@@ -209,12 +212,18 @@ export function findRefsToKeep(
     unique(some.map(({ cloneUrl }) => getGraspCloneUrlHost(cloneUrl)));
   const hostCount = hostsOf(telling).length;
   const isSomeSilent = hostsOf(copies.filter(({ refs }) => refs)).length < hostsOf(copies).length;
-  const witnesses = telling.filter(({ refs }) => !ofOthers.some((state) => follows(refs, state)));
+  const own = latest ? [latest, ...ofTeam] : ofTeam;
+  const witnesses = telling.filter(({ refs }) => {
+    const isFollowing = (state: NostrEvent) => follows(refs, state);
+    return own.some(isFollowing) || !ofOthers.some(isFollowing);
+  });
   const served = telling.flatMap((copy) =>
     Array.from(copy.refs ?? [], ([name, place]) => ({ ref: { name, ...place }, copy })),
   );
-  // A server that follows somebody else has dropped what the team had pushed there.
-  const newest = witnesses.length < telling.length ? newestEventOf(since) : undefined;
+  // A server that follows somebody else has dropped what the team had pushed there. Where nobody who is still here has signed
+  // anything, that may be anybody.
+  const isDropping = !latest || witnesses.length < telling.length;
+  const newest = isDropping ? newestEventOf(ofTeam.filter(isSince)) : undefined;
   const dropped = newest ? getStateRefs(newest).map((ref) => ({ ref, copy: undefined })) : [];
   const agreeing = groupBy(
     [...served, ...dropped].filter(({ ref }) => isBranchOrTag(ref)),

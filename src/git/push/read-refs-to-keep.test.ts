@@ -73,13 +73,14 @@ test.each<[what: string, refs: (Refs | undefined)[], kept: Refs | "refused", ofR
   },
 );
 
-test.each([
+test.each<[what: string, going: NostrEvent, listed?: string]>([
   ["deletes their copy", deletion(B, 60_000, ["a", `30617:${B}:docs`])],
   ["ends their role, and names nobody any more", announcement(B, "m B 10 60000")],
+  ["does so, and the lead takes them off the list", announcement(B, "m B 10 60000"), "m B 10 70000"],
 ])(
   "a colleague's last push stays where a git server lags behind when that colleague %s",
-  async (_, going) => {
-    const own = announcement(A, `M A 10 | m B 10 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
+  async (_, going, listed = "m B 10") => {
+    const own = announcement(A, `M A 10 | ${listed} | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
     const repo = repositoryOf(A, own, going);
     servers.refs = [ahead, signed];
     const pool = { getCommitHistory } as unknown as GitServerPool;

@@ -53,7 +53,6 @@ async function askForRefsToKeep(
 ): Promise<readonly PlacedRef[]> {
   const { graspCloneUrls } = repo;
   const earlier = findEarlierStates(repo);
-  const ofTeam = [...earlier.ofTeam, ...(returning ? [returning] : [])];
   const served = await readRefsNow(pool, graspCloneUrls);
   const copies = servedCopies(repo, (_, place) => served[place]);
   if (copies.length > 0 && copies.every(({ refs }) => refs === undefined))
@@ -61,7 +60,7 @@ async function askForRefsToKeep(
       "None of the git servers tells which branches it has. Somebody who is gone may have pushed some, which would be lost, so nothing was changed. Try again when the servers answer.",
     );
   const kept: PlacedRef[] = [];
-  for (const { instead, isUnconfirmed, ...ref } of findRefsToKeep(latest, copies, { ...earlier, ofTeam })) {
+  for (const { instead, isUnconfirmed, ...ref } of findRefsToKeep(latest, copies, earlier, returning)) {
     if (instead !== undefined && !(await isBuiltOn(ref.commitId, instead, pool))) continue;
     if (isUnconfirmed)
       throw new Error(
@@ -81,30 +80,37 @@ async function isBuiltOn(tip: string, commitId: string, pool: GitServerPool): Pr
 }
 
 /** When somebody deleted their copy or ended their role. Others may go on listing them, and git servers go by that. */
-function leftAt({ deletedAnnouncementTimestamps, roleHistory }: RepositoryView, pubkey: string): number {
-  const own = roleHistory.authorHistories.find(({ author }) => author === pubkey)?.records ?? [];
-  const ends = own
-    .filter(({ subject }) => subject === pubkey)
-    .map(({ boundaries }) => Number(boundaries.at(-1)));
-  return deletedAnnouncementTimestamps.get(pubkey) ?? Math.max(...ends);
+function leftAt(
+  { deletedAnnouncementTimestamps, roleHistory }: RepositoryView,
+  pubkey: string,
+): number | undefined {
+  const author = roleHistory.authorHistories.find((each) => each.author === pubkey);
+  const own =
+    author?.records.filter(({ role, subject }) => isMaintainerRole(role) && subject === pubkey) ?? [];
+  const hasEnded = own.length > 0 && own.every(({ isOpenEnded }) => !isOpenEnded);
+  const end = hasEnded ? Math.max(...own.map(({ boundaries }) => Number(boundaries.at(-1)))) : undefined;
+  return deletedAnnouncementTimestamps.get(pubkey) ?? end;
 }
 
 /**
  * What people signed while they maintained the repository, who may be gone by now, and what others did. Whoever left may have
- * taken along that they had accepted: of them the others' lists tell. Whom somebody has only invited has pushed nothing yet.
+ * taken along that they had accepted: of them their colleagues' lists tell. Whom somebody has only invited has pushed nothing yet.
  */
 export function findEarlierStates(repo: RepositoryView): SignedBranches {
-  const { identifier, historyPubkeys, departedMaintainers, roleHistory } = repo;
-  const listings = roleHistory.resolvedRecords.filter(({ role }) => isMaintainerRole(role));
+  const { identifier, historyPubkeys, confirmedMaintainers, roleHistory } = repo;
+  const listings = roleHistory.authorHistories
+    .filter(({ author }) => confirmedMaintainers.includes(author))
+    .flatMap(({ records }) => records.filter(({ role }) => isMaintainerRole(role)));
   const isListedAt = (pubkey: string, time: number) =>
     listings.some((record) => record.subject === pubkey && roleRecordStateAt(record, time) === "active");
   const states = findRepositoryStates(identifier, historyPubkeys);
   const isOfTeam = (state: NostrEvent) => {
     const { pubkey, created_at: time } = state;
     if (isMaintainerAt(roleHistory, pubkey, time)) return true;
+    const end = leftAt(repo, pubkey);
+    if (end === undefined) return false;
     // A date that no clock shows yet doesn't tell when that was.
-    const isOfTheirTime = isDatedAhead(state) || time <= leftAt(repo, pubkey);
-    return departedMaintainers.includes(pubkey) && isOfTheirTime && isListedAt(pubkey, time);
+    return isDatedAhead(state) ? isListedAt(pubkey, end) : time <= end && isListedAt(pubkey, time);
   };
   const ofTeam = states.filter(isOfTeam);
   return { ofTeam, ofOthers: without(states, ofTeam) };
