@@ -181,12 +181,13 @@ export interface SignedBranches {
   readonly ofOthers: readonly NostrEvent[];
 }
 
-/** Whether a git server has nothing but what a state names, some of which may not have been pushed yet. */
+/** Whether a git server has exactly the branches and tags that a state names. */
 function follows(refs: ServedCopy["refs"], state: NostrEvent): boolean {
-  const signed = new Map(getStateRefs(state).map((ref) => [ref.name, idOf(ref)]));
-  return Array.from(refs ?? []).every(
-    ([name, place]) => !isBranchOrTag({ name }) || signed.get(name) === idOf(place),
-  );
+  const placesOf = (all: Iterable<PlacedRef>) =>
+    new Set([...all].filter(isBranchOrTag).map((ref) => `${ref.name} ${idOf(ref)}`));
+  const served = placesOf(Array.from(refs ?? [], ([name, place]) => ({ name, ...place })));
+  const signed = placesOf(getStateRefs(state));
+  return served.size === signed.size && [...served].every((place) => signed.has(place));
 }
 
 /**
