@@ -1,5 +1,5 @@
 import { servedTime } from "@/device/served-time";
-import { ITEM_EVENT_KINDS } from "@/events/items/item-events";
+import { ITEM_EVENT_KINDS, itemsOf } from "@/events/items/item-events";
 import { isDatedAhead, unixNow } from "@/lib/newest-first";
 import { eventStore } from "@/nostr/event-store";
 import { askRelays } from "@/nostr/read-before-write/ask-relays";
@@ -24,6 +24,8 @@ export async function timeAfterLastWordOf(
   });
   const [{ events }, served = 0] = await Promise.all([reading, servedTime()]);
   const now = Math.max(unixNow(), served); // to a slow clock, all that others did lately lies ahead
-  const words = [...events, ...eventStore.getByFilters(filter)].filter((event) => !isDatedAhead(event, now));
-  return words.reduce((latest, { created_at }) => Math.max(latest, created_at + 1), unixNow());
+  return [...events, ...eventStore.getByFilters(filter)]
+    .flatMap((event) => [event, ...itemsOf(event).flatMap((id) => eventStore.getEvent(id) ?? [])]) // none counts before its item
+    .filter((event) => !isDatedAhead(event, now))
+    .reduce((latest, { created_at }) => Math.max(latest, created_at + 1), unixNow());
 }
