@@ -177,28 +177,27 @@ interface RefToKeep extends PlacedRef {
 export interface SignedBranches {
   /** Those of people who belonged here as they signed. */
   readonly ofTeam: readonly NostrEvent[];
-  /** Of whom somebody lists who didn't, or not any more. Many git servers go by the lists alone, and follow them. */
-  readonly ofOthers: readonly NostrEvent[];
+  /** Of whom somebody lists who never belonged here. Many git servers go by the lists alone, and follow them. */
+  readonly ofInvited: readonly NostrEvent[];
 }
 
-/** Whether a git server has exactly the branches and tags that a state names. */
-function follows(refs: ServedCopy["refs"], state: NostrEvent): boolean {
-  const placesOf = (all: Iterable<PlacedRef>) =>
-    new Set([...all].filter(isBranchOrTag).map((ref) => `${ref.name} ${idOf(ref)}`));
-  const served = placesOf(Array.from(refs ?? [], ([name, place]) => ({ name, ...place })));
-  const signed = placesOf(getStateRefs(state));
-  return served.size === signed.size && [...served].every((place) => signed.has(place));
+/** Whether a git server has nothing but what a state names, some of which may never have been pushed. */
+function hasOnly(refs: ServedCopy["refs"], state: NostrEvent): boolean {
+  const signed = new Map(getStateRefs(state).map((ref) => [ref.name, idOf(ref)]));
+  return Array.from(refs ?? []).every(
+    ([name, place]) => !isBranchOrTag({ name }) || signed.get(name) === idOf(place),
+  );
 }
 
 /**
  * What the next state has to name though the latest one doesn't, or has it elsewhere. GRASP servers take only what was
  * signed, but each of them may lie, or sleep: what more than half of them have was pushed, unless they follow somebody who
- * doesn't belong here, and what somebody signed after the latest state. What was signed before it and isn't in it was deleted.
+ * never belonged here, and what somebody signed after the latest state. What was signed before it and isn't in it was deleted.
  */
 export function findRefsToKeep(
   latest: NostrEvent | undefined,
   copies: readonly ServedCopy[],
-  { ofTeam, ofOthers }: SignedBranches,
+  { ofTeam, ofInvited }: SignedBranches,
   /** Of somebody who joins: what servers have of it was pushed when they were here before. */
   returning?: NostrEvent,
 ): RefToKeep[] {
@@ -215,16 +214,14 @@ export function findRefsToKeep(
   const isSomeSilent = hostsOf(copies.filter(({ refs }) => refs)).length < hostsOf(copies).length;
   const own = latest ? [latest, ...ofTeam] : ofTeam;
   const witnesses = telling.filter(({ refs }) => {
-    const isFollowing = (state: NostrEvent) => follows(refs, state);
-    return own.some(isFollowing) || !ofOthers.some(isFollowing);
+    const isAsIn = (state: NostrEvent) => hasOnly(refs, state);
+    return own.some(isAsIn) || !ofInvited.some(isAsIn);
   });
   const served = telling.flatMap((copy) =>
     Array.from(copy.refs ?? [], ([name, place]) => ({ ref: { name, ...place }, copy })),
   );
-  // A server that follows somebody else has dropped what the team had pushed there. Where nobody who is still here has signed
-  // anything, that may be anybody.
-  const isDropping = !latest || witnesses.length < telling.length;
-  const newest = isDropping ? newestEventOf(ofTeam.filter(isSince)) : undefined;
+  // A server that follows somebody else has dropped what the team had pushed there.
+  const newest = witnesses.length < telling.length ? newestEventOf(ofTeam.filter(isSince)) : undefined;
   const dropped = newest ? getStateRefs(newest).map((ref) => ({ ref, copy: undefined })) : [];
   const agreeing = groupBy(
     [...served, ...dropped].filter(({ ref }) => isBranchOrTag(ref)),

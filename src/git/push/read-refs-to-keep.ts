@@ -11,7 +11,6 @@ import {
 import type { PlacedRef } from "@/events/repository/state-event";
 import { isDatedAhead } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
-import { without } from "@/lib/sets";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import type { GitServerPool } from "../pool/git-server-pool";
 import { MOST_COMMITS_APART } from "../pool/history-queries";
@@ -93,7 +92,7 @@ function leftAt(
 }
 
 /**
- * What people signed while they maintained the repository, who may be gone by now, and what others did. Whoever left may have
+ * What people signed while they maintained the repository, who may be gone by now, and what those did who never did. Whoever left may have
  * taken along that they had accepted: of them their colleagues' lists tell. Whom somebody has only invited has pushed nothing yet.
  */
 export function findEarlierStates(repo: RepositoryView): SignedBranches {
@@ -112,6 +111,20 @@ export function findEarlierStates(repo: RepositoryView): SignedBranches {
     // A date that no clock shows yet doesn't tell when that was.
     return isDatedAhead(state) ? isListedAt(pubkey, end) : time <= end && isListedAt(pubkey, time);
   };
-  const ofTeam = states.filter(isOfTeam);
-  return { ofTeam, ofOthers: without(states, ofTeam) };
+  // Whoever left or leads apart names those whom they had followed, if only for the past.
+  const hasAnswered = (pubkey: string) =>
+    roleHistory.authorHistories.some(
+      ({ author, records }) =>
+        author === pubkey &&
+        records.some(({ subject }) => subject !== pubkey && confirmedMaintainers.includes(subject)),
+    );
+  return {
+    ofTeam: states.filter(isOfTeam),
+    ofInvited: states.filter(
+      ({ pubkey }) =>
+        repo.invitedMaintainers.includes(pubkey) &&
+        leftAt(repo, pubkey) === undefined &&
+        !hasAnswered(pubkey),
+    ),
+  };
 }
