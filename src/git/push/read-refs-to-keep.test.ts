@@ -120,7 +120,10 @@ test("git servers that follow somebody who was only invited bring in nothing of 
   const stateOf = (pubkey: string, created_at: number, refs: Refs) =>
     sampleEvent({ kind: 30618, pubkey, created_at, tags: Object.entries(refs) });
   const ofInvited = { "refs/heads/main": "4", "refs/heads/mine": "1" };
-  relays.states = [stateOf(B, 55_000, ahead), stateOf(C, 61_000, ofInvited)];
+  relays.states = [
+    stateOf(B, 55_000, ahead),
+    stateOf(C, 61_000, { ...ofInvited, "refs/heads/unpushed": "5" }),
+  ];
   servers.refs = [ofInvited, ofInvited];
   const kept = await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool);
   expect(kept).toEqual([expect.objectContaining({ name: "refs/heads/dev", commitId: "3" })]);

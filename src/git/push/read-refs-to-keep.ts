@@ -92,8 +92,8 @@ function leftAt(
 }
 
 /**
- * What people signed while they maintained the repository, who may be gone by now, and what those did who never did. Whoever left may have
- * taken along that they had accepted: of them their colleagues' lists tell. Whom somebody has only invited has pushed nothing yet.
+ * What people signed while they maintained the repository, who may be gone by now, and what people did whom somebody has only
+ * invited. Whoever left may have taken along that they had accepted: of them their colleagues' lists tell.
  */
 export function findEarlierStates(repo: RepositoryView): SignedBranches {
   const { identifier, historyPubkeys, confirmedMaintainers, roleHistory } = repo;
