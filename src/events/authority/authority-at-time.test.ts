@@ -83,15 +83,16 @@ it.each(["M B", "M D 50 80 | m B 95", "m B 95"])(
     );
     expect(names(authorisedMembersAt(roleHistory, 60))).toMatch(/^AB?CD$/);
 
-    // Nor who was there before today's lead, and has left.
+    // Nor who was there before today's lead, and has left or doesn't follow yet.
     const later = repositoryOf(
       A,
-      announcement(A, "M A 50 | M B 0 50 | m A 10 50 | m B 50 90 | m C 5 30 | o D 5"),
+      announcement(A, "M A 50 | M B 0 50 | m A 10 50 | m B 50 90 | m C 5 30 | o D 5 | m E 5"),
+      announcement(E, "M B 5 | m E 5"),
       announcement(C, "M B 5 | m C 5 30"),
       announcement(D, "M A 50 | M B 5 50 | o D 5"),
       announcement(B, rewritten),
     );
-    expect(names(authorisedMembersAt(later.roleHistory, 7))).toMatch(/^B?CD$/);
+    expect(names(authorisedMembersAt(later.roleHistory, 7))).toMatch(/^B?CDE$/);
   },
 );
 

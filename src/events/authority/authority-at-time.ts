@@ -82,8 +82,8 @@ function maintainersFrom(
   const answerOf = (pubkey: string) => {
     const own = rolesOf(pubkey);
     if (!maintains(pubkey)) return undefined;
-    // Whoever led followed nobody.
-    const hasLed = own.leads.has(pubkey) && rolesOf(start).leads.has(pubkey);
+    // Whoever led followed nobody, and whoever listed that lead had answered, whatever the lead writes since.
+    const hasLed = [...rolesOf(start).leads].some((lead) => own.maintainers.has(lead));
     // Who has gone can't answer anew when those whom they followed write something else now.
     const hasGone = !own.today.has(pubkey) || (isOfTeam(pubkey) && !rolesOf(start).today.has(pubkey));
     const hasFollowed =
