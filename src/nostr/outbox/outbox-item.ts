@@ -65,6 +65,12 @@ export function computeBroadlySent(
   return groupIds.every((id) => joined.includes(id) || isBestEffort(id) || accepted.has(id));
 }
 
+/** Whether nobody knows yet where a group is that must have the event. */
+export function lacksRelays({ relayGroupDefs, relays }: OutboxItem): boolean {
+  const known = new Set(relays.flatMap(({ groups }) => groups));
+  return relayGroupDefs.some((id) => !isBestEffort(id) && !known.has(id));
+}
+
 function withRelays(item: OutboxItem, relays: OutboxRelayEntry[]): OutboxItem {
   return { ...item, relays, broadlySent: computeBroadlySent(relays, item.relayGroupDefs) };
 }

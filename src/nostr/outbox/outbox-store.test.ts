@@ -224,6 +224,16 @@ test("a network that comes back and a person who asks need not wait for the next
   expect(page.outbox.items$.value).toEqual([]);
 });
 
+test("whoever has no relay list is told also when relays were too slow to say so", async () => {
+  const groups: Record<string, string[]> = { "inbox:ada": [A], "inbox:noor": [] };
+  const page = await openPage(groups);
+  vi.useFakeTimers({ toFake: ["setTimeout", "setInterval", "Date"] });
+  await page.publish(note(), ["inbox:ada", "inbox:noor"]);
+  groups["inbox:noor"] = [B];
+  await vi.advanceTimersByTimeAsync(65_000);
+  await vi.waitFor(() => expect(page.sentTo()).toEqual([A, B]));
+});
+
 test("what is dismissed in one window is sent by none, and stays gone", async () => {
   const [page, other] = [await openPage({ "inbox:one": [A] }), await openPage({ "inbox:one": [A] })];
   await page.publish(note(), ["inbox:one"]);

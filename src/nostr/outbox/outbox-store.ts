@@ -17,6 +17,8 @@ import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { unique } from "@/lib/sets";
 import { deleteOutboxItem, loadOutboxItems, saveOutboxItem } from "./outbox-database";
 import {
+  lacksRelays,
+  OUTBOX_RETRY_DELAYS_MS,
   type OutboxItem,
   type OutboxRelayEntry,
   withAnswer,
@@ -77,7 +79,7 @@ export class OutboxStore {
   async start(): Promise<void> {
     this.connections.online$.subscribe(() => {
       this.retryUnreached();
-      this.resolveBehind(this.items$.value.filter((item) => !item.broadlySent)); // lists may have been out of reach
+      void this.resolveInTime(this.items$.value.filter((item) => !item.broadlySent)); // lists may have been out of reach
     });
     this.connections.otherWindows$.subscribe((news) => {
       if (news === "closed") void this.takeUpStored();
@@ -109,7 +111,7 @@ export class OutboxStore {
     const current = items.filter((item) => !isExpired(item));
     for (const item of current) this.resume(item);
     await Promise.all([
-      this.resolve(current.filter((item) => !item.broadlySent)), // more may be known by now
+      this.resolveInTime(current.filter((item) => !item.broadlySent)), // more may be known by now
       ...items.filter(isExpired).map((item) => this.sendLastTime(item)),
     ]);
   }
@@ -149,7 +151,7 @@ export class OutboxStore {
       await saveOutboxItem(item);
       this.show(item);
     });
-    this.resolveBehind([item]);
+    void this.resolveInTime([item]);
   }
 
   /** Looks for the relays of what names one of these groups again: who has moved gets also what their former relays took. */
@@ -209,10 +211,20 @@ export class OutboxStore {
     });
   }
 
-  private resolveBehind(items: readonly OutboxItem[]): void {
-    this.resolve(items).catch((error) =>
-      console.warn("[outbox] Could not note the relays of events:", error),
-    );
+  /** Looks again later where relays were too slow to say that somebody has no list. Never fails. */
+  private async resolveInTime(
+    items: readonly OutboxItem[],
+    [delay, ...later]: readonly number[] = OUTBOX_RETRY_DELAYS_MS,
+  ): Promise<void> {
+    try {
+      await this.resolve(items);
+    } catch (error) {
+      console.warn("[outbox] Could not note the relays of events:", error);
+    }
+    const ids = new Set(items.map(({ id }) => id));
+    const lacking = this.items$.value.filter((item) => ids.has(item.id) && lacksRelays(item));
+    if (lacking.length > 0 && delay !== undefined)
+      timer(delay).subscribe(() => this.resolveInTime(lacking, later));
   }
 
   private async resolve(
