@@ -287,3 +287,15 @@ it("lets nobody whom the lead removed silence the team, though a colleague keeps
   expect(names(confirmedMaintainers)).toBe("ABC");
   expect(names(maintainerAuthorityAt(roleHistory, 200))).toBe("AB");
 });
+
+it("gives nobody a say whom the lead invited, and who follows somebody instead who was removed and leads apart", () => {
+  const { confirmedMaintainers, roleHistory } = repositoryOf(
+    A,
+    announcement(A, "M A | m B 0 50 | m C | m E 20"),
+    announcement(B, "M A 0 50 | M B 50 | m B 0 50 | m E 20"),
+    announcement(C, "M A | m C | m B"),
+    announcement(E, "M B 60 | m E 60"),
+  );
+  expect(names(confirmedMaintainers)).toBe("AC");
+  expect(names(authorisedMembersAt(roleHistory, 70))).toBe("AC");
+});

@@ -84,10 +84,12 @@ function maintainersFrom(
     if (!maintains(pubkey)) return undefined;
     // Whoever led followed nobody, and whoever listed that lead had answered, whatever the lead writes since.
     const hasLed = [...rolesOf(start).leads].some((lead) => own.maintainers.has(lead));
-    // Who has gone can't answer anew when those whom they followed write something else now.
+    // Who has gone can't answer anew when those whom they followed write something else now. Who led apart followed nobody.
     const hasGone = !own.today.has(pubkey) || (isOfTeam(pubkey) && !rolesOf(start).today.has(pubkey));
     const hasFollowed =
-      hasGone && [...own.maintainers].some((member) => member !== pubkey && isOfTeam(member));
+      hasGone &&
+      !own.leads.has(pubkey) &&
+      [...own.maintainers].some((member) => member !== pubkey && isOfTeam(member));
     const isHere =
       hasLed || hasFollowed || today.some((member) => member !== pubkey && own.today.has(member));
     return { has: (member: string) => isHere || own.maintainers.has(member) || own.today.has(member) };
