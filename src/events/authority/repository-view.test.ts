@@ -4,7 +4,7 @@ import { isAuthorisedAt } from "./authority-at-time";
 import { certainLead } from "./lead-maintainer";
 import { groupMaintainerInvitations } from "./maintainer-invitations";
 import type { RepositoryView } from "./repository-view";
-import { resolveCopyOf, resolveRepositoryView } from "./resolve-repository";
+import { resolveCopyOf, resolveOwnCopy, resolveRepositoryView } from "./resolve-repository";
 import { A, announcement, B, C, D, deletion, E } from "./test-announcements";
 
 const nameOf = (pubkey: string) => pubkey.charAt(0).toUpperCase();
@@ -368,6 +368,13 @@ it.each<[string, NostrEvent[]]>([
   );
   expect(view?.confirmedMaintainers).toEqual([A, B, D]);
   expect(view?.discoveryPubkeys.toSorted()).toEqual([A, B, C, D]);
+});
+
+it("finds the copy that somebody has made anew where only the deletion of their former one is known", () => {
+  const former = [announcement(B, "M A | m B"), deletion(B, 2000, address(B))];
+  const view = resolveRepositoryView([announcement(A, "M A | m B"), ...former], A, "docs");
+  const copy = view && resolveOwnCopy(view, announcement(B, "", 3000));
+  expect(copy?.confirmedMaintainers).toEqual([B]);
 });
 
 it("puts a crowd together that names each other, or itself again and again, without a pause", () => {

@@ -118,6 +118,7 @@ export function resolveCopyOf(view: RepositoryView, pubkey: string): RepositoryV
 /** The copy of somebody whom nobody there may name yet. Who deleted theirs matters to it as well: they may have pushed. */
 export function resolveOwnCopy(view: RepositoryView, own: NostrEvent): RepositoryView | undefined {
   const known = [...knownAnnouncements(view), own].map((event) => [event.pubkey, event] as const);
-  const copies = { announcements: new Map(known), deletedAt: view.deletedAnnouncementTimestamps };
-  return resolveFrom(copies, own.pubkey, view.identifier);
+  const deletedAt = new Map(view.deletedAnnouncementTimestamps);
+  deletedAt.delete(own.pubkey); // that was their former copy
+  return resolveFrom({ announcements: new Map(known), deletedAt }, own.pubkey, view.identifier);
 }
