@@ -26,7 +26,7 @@ vi.mock("@/identity/accounts/action-runner", () => ({
 test.each([
   ["stays in their team", false, [REPO_STATE_KIND, REPO_ANNOUNCEMENT_KIND]],
   ["goes over to another team", true, [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND]],
-])("whoever %s signs its branches only while they belong to it", async (_, isTurning, order) => {
+])("whoever %s signs its branches only while they belong to it", async (_, areRecordsFirst, order) => {
   const announcement = ben.sign({ kind: REPO_ANNOUNCEMENT_KIND, created_at: 1000, tags: [["d", "docs"]] });
   eventStore.add(announcement);
   const repo = resolveRepositoryView([announcement], ben.pubkey, "docs");
@@ -46,7 +46,7 @@ test.each([
       ["M", ada.pubkey],
       ["m", ben.pubkey],
     ],
-    branches: { ...nothing, isTurning, takeOver: { state, elsewhere: [], rival: undefined } },
+    branches: { ...nothing, areRecordsFirst, takeOver: { state, elsewhere: [], rival: undefined } },
     needs: "nothing",
     execute: (_request, write) =>
       write({

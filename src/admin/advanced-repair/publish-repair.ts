@@ -34,7 +34,7 @@ export async function publishRepair({
   repo,
   announcement,
   roleTags,
-  branches: { takeOver, isTurning },
+  branches: { takeOver, areRecordsFirst },
   needs,
   execute,
   onPublished,
@@ -62,8 +62,8 @@ export async function publishRepair({
         onPublished(signed.id);
       };
       const signBranches = takeOver && takeOverBranches(repo, takeOver);
-      if (signBranches && isTurning) {
-        // While the person still belongs to the other team, its git servers would follow what they sign for this one.
+      if (signBranches && areRecordsFirst) {
+        // While the person still belongs to another team, its git servers would follow what they sign for this one.
         const publish: typeof account.publish = async (...state) => {
           await publishRoles();
           await account.publish(...state);

@@ -27,8 +27,8 @@ import { askRelays } from "@/nostr/read-before-write/ask-relays";
 export interface RepairedBranches {
   /** To be signed in the person's own name first: without that, others would count, now or once somebody goes. */
   readonly takeOver: StandingBranches | undefined;
-  /** The person goes over to this team from another one. */
-  readonly isTurning: boolean;
+  /** The records go out before that: until then, another team may go by what the person signs. */
+  readonly areRecordsFirst: boolean;
   /** The person was the last to sign, and can't do so for those who stay. */
   readonly fallBack: BranchFallBack | undefined;
   /** Branches and tags of who comes, which their git servers drop. */
@@ -143,7 +143,7 @@ export async function readRepairedBranches(
   const { pubkey } = announcement;
   const noChange = {
     takeOver: undefined,
-    isTurning: false,
+    areRecordsFirst: false,
     fallBack: undefined,
     dropped: [],
     isUnread: false,
@@ -215,7 +215,7 @@ export async function readRepairedBranches(
   return {
     // Whom the lead has yet to invite signs them too: what they had signed before would count as soon as they are.
     takeOver: isToSign && !isSigned ? branches : undefined,
-    isTurning,
+    areRecordsFirst: isTurning || change.kind === "stay" || change.kind === "exposed",
     fallBack: change.kind === "fall-back" && !after.includes(pubkey) ? change : undefined,
     dropped: foreign.flatMap(({ pubkey, refs }) => {
       const names = refs.filter(({ name }) => !standing.has(name)).map(shortName);
