@@ -1,9 +1,11 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { CacheRequest, NostrRequest } from "applesauce-loaders";
 import { createAddressLoader, type LoadableAddressPointer } from "applesauce-loaders/loaders/address-loader";
-import { defer, EMPTY, merge, type Observable, takeUntil } from "rxjs";
+import { combineLatest, defer, EMPTY, map, merge, type Observable, takeUntil } from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
-import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { unique } from "@/lib/sets";
 import { eventStore } from "../event-store";
 import { relayPool } from "../relay-pool";
 import { resilientRequest } from "../subscriptions/many-relays-subscription";
@@ -38,11 +40,19 @@ const addressFromRelays = createAddressLoader(requestEvents, {
   ...addressOptions,
   extraRelays: extraRelaysSetting,
 });
+/** Repositories are announced on the index relays, by some programs only there and on their own relays, which may be away. */
+const announcementFromRelays = createAddressLoader(requestEvents, {
+  ...addressOptions,
+  extraRelays: combineLatest([extraRelaysSetting, gitIndexRelaysSetting]).pipe(
+    map((lists) => unique(lists.flat())),
+  ),
+});
 const addressFromRelaysQuickly = createAddressLoader(requestEvents, { ...addressOptions, bufferTime: 200 });
 
 /** Loads the current version of a replaceable event. The device may hold an outdated one, so relays are always asked. */
 export function addressLoader(pointer: LoadableAddressPointer): Observable<NostrEvent> {
-  return merge(pointer.cache === false ? EMPTY : addressFromCache(pointer), addressFromRelays(pointer));
+  const fromRelays = pointer.kind === REPO_ANNOUNCEMENT_KIND ? announcementFromRelays : addressFromRelays;
+  return merge(pointer.cache === false ? EMPTY : addressFromCache(pointer), fromRelays(pointer));
 }
 
 /** The same for what someone is looking at: sent sooner, to fewer relays. */

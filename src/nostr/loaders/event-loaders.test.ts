@@ -6,7 +6,7 @@ import {
   markPrivateCoordinate,
   setPrivateListRelays,
 } from "@/device/private-repository-registry";
-import { extraRelaysSetting } from "@/device/settings";
+import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
 import { repoCoordinate } from "@/events/coordinates";
 import { hurryTimers } from "@/lib/test-clock";
 import { person } from "../../../world/people";
@@ -26,6 +26,7 @@ let relay: TestRelay;
 beforeEach(async () => {
   relay = await startRelay();
   extraRelaysSetting.next([relay.url]);
+  gitIndexRelaysSetting.next([]);
   startLoadingMissingEvents();
 });
 
@@ -51,6 +52,13 @@ it("asks no relay for an event that lies on the device", async () => {
   });
   expect(found).toEqual(["kept"]);
   expect(relay.relay.heard(note.id)).toBe(false);
+});
+
+it("finds a repository that is announced on its own relay, which is away, and on the index relays", async () => {
+  const announcement = person("ada").sign({ kind: 30617, tags: [["d", "attic"]] });
+  gitIndexRelaysSetting.next([(await startRelay(announcement)).url]);
+  eventLoader({ kind: 30617, pubkey: announcement.pubkey, identifier: "attic" }).subscribe();
+  await expect.poll(() => eventStore.hasEvent(announcement.id), { timeout: 3000 }).toBe(true);
 });
 
 it("asks only private relays for an event that is said to be on one", async () => {
