@@ -78,17 +78,17 @@ async function isBuiltOn(tip: string, commitId: string, pool: GitServerPool): Pr
   return history?.some(({ hash }) => hash === commitId) === true;
 }
 
+const recordsBy = ({ roleHistory }: RepositoryView, pubkey: string) =>
+  roleHistory.authorHistories.find(({ author }) => author === pubkey)?.records ?? [];
+
 /** When somebody deleted their copy or ended their role. Others may go on listing them, and git servers go by that. */
-function leftAt(
-  { deletedAnnouncementTimestamps, roleHistory }: RepositoryView,
-  pubkey: string,
-): number | undefined {
-  const author = roleHistory.authorHistories.find((each) => each.author === pubkey);
-  const own =
-    author?.records.filter(({ role, subject }) => isMaintainerRole(role) && subject === pubkey) ?? [];
+function leftAt(repo: RepositoryView, pubkey: string): number | undefined {
+  const own = recordsBy(repo, pubkey).filter(
+    ({ role, subject }) => isMaintainerRole(role) && subject === pubkey,
+  );
   const hasEnded = own.length > 0 && own.every(({ isOpenEnded }) => !isOpenEnded);
   const end = hasEnded ? Math.max(...own.map(({ boundaries }) => Number(boundaries.at(-1)))) : undefined;
-  return deletedAnnouncementTimestamps.get(pubkey) ?? end;
+  return repo.deletedAnnouncementTimestamps.get(pubkey) ?? end;
 }
 
 /**
@@ -113,10 +113,8 @@ export function findEarlierStates(repo: RepositoryView): SignedBranches {
   };
   // Whoever left or leads apart names those whom they had followed, if only for the past.
   const hasAnswered = (pubkey: string) =>
-    roleHistory.authorHistories.some(
-      ({ author, records }) =>
-        author === pubkey &&
-        records.some(({ subject }) => subject !== pubkey && confirmedMaintainers.includes(subject)),
+    recordsBy(repo, pubkey).some(
+      ({ subject }) => subject !== pubkey && confirmedMaintainers.includes(subject),
     );
   return {
     ofTeam: states.filter(isOfTeam),
