@@ -10,12 +10,12 @@ import { getRepoRelays } from "@/events/repository/announcement";
 import {
   type BranchFallBack,
   branchesAfterChange,
+  newestStateOf,
   type StandingBranches,
 } from "@/events/repository/standing-branches";
 import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
 import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import { findLeftBehind, findOwnBranches } from "@/git/push/refs-on-servers";
-import { newestEventOf } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { unique, without } from "@/lib/sets";
@@ -160,9 +160,8 @@ export async function readRepairedBranches(
     ...(isLeaving ? repo.confirmedMaintainers : []),
   ]);
   const change = branchesAfterChange(states, before, after);
-  const newestOf = (people: readonly string[]) =>
-    newestEventOf(states.filter((state) => people.includes(state.pubkey)));
-  const latest = newestOf(before);
+  const latest = newestStateOf(before, states);
+  const next = newestStateOf(after, states);
   const elsewhere = await readRefsToKeep(isLeaving ? repo : team.before, latest, openServers).catch(
     () => undefined,
   );
@@ -176,7 +175,7 @@ export async function readRepairedBranches(
   const isTurning = team.coming.includes(announcement);
   // What counts must not hang on who goes next, so whoever changes their records signs the branches anew. While others go by
   // that as well, who have merged something since, only what would be lost is signed.
-  const isBetween = team.countingIn.some((maintainers) => newestOf(maintainers) !== latest);
+  const isBetween = team.countingIn.some((maintainers) => newestStateOf(maintainers, states) !== latest);
   const isToSign = team.maySign && (change.kind !== "stay" || !isBetween);
   const foreign = await Promise.all(
     team.coming.map(async (event) => {
@@ -209,9 +208,9 @@ export async function readRepairedBranches(
     state: latest,
     elsewhere: [...(elsewhere ?? []), ...foreign.flatMap(({ kept }) => kept)],
     // Whom the lead has yet to invite outdoes nobody, least of all with a date that is still to come.
-    rival: after.includes(pubkey) ? newestOf(after) : undefined,
+    rival: after.includes(pubkey) ? next : undefined,
   };
-  const isSigned = branches.elsewhere.length === 0 && latest?.pubkey === pubkey && latest === newestOf(after);
+  const isSigned = branches.elsewhere.length === 0 && latest?.pubkey === pubkey && latest === next;
   return {
     // Whom the lead has yet to invite signs them too: what they had signed before would count as soon as they are.
     takeOver: isToSign && !isSigned ? branches : undefined,

@@ -10,6 +10,7 @@ import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { sameTexts } from "@/events/authority/speaking-announcement";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { newestStateOf } from "@/events/repository/standing-branches";
 import { RepositoryState } from "@/events/repository/state-event";
 import { openGitServers } from "@/git/access/open-git-servers";
 import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
@@ -161,8 +162,7 @@ async function planChange(
     repositoryRelays: checked.repositoryRelays,
   });
 
-  const maintainers = new Set(known.view.confirmedMaintainers);
-  const latest = newestEventOf(known.states.filter((state) => maintainers.has(state.pubkey)));
+  const latest = newestStateOf(known.view.confirmedMaintainers, known.states);
   if (latest?.id !== shownState?.id)
     refuseMembershipMutation(
       "concurrent_change",

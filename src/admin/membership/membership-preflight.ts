@@ -10,9 +10,13 @@ import {
   earliestUniqueCommitOf,
   withCurrentTexts,
 } from "@/events/repository/announcement-builder";
-import { type BranchesToSign, branchesAfterChange } from "@/events/repository/standing-branches";
+import {
+  type BranchesToSign,
+  branchesAfterChange,
+  newestStateOf,
+} from "@/events/repository/standing-branches";
 import { listedTagValues } from "@/events/tag-values";
-import { isDatedAhead, latestEventByPubkey, newestEventOf } from "@/lib/newest-first";
+import { isDatedAhead, latestEventByPubkey } from "@/lib/newest-first";
 import { sortedUnique, unique, without } from "@/lib/sets";
 import { refuseUnclearEnd } from "./acceptance-announcement";
 import {
@@ -225,7 +229,7 @@ function refuseJoiningElsewhere(
   beforeAndAfter: (pubkey: string) => readonly (RepositoryView | undefined)[],
 ): void {
   const latestOf = ({ confirmedMaintainers }: RepositoryView) =>
-    newestEventOf(states.filter(({ pubkey }) => confirmedMaintainers.includes(pubkey)))?.id;
+    newestStateOf(confirmedMaintainers, states)?.id;
   for (const target of roster?.addPubkeys ?? []) {
     const [before, after] = beforeAndAfter(target);
     if (!before) continue;

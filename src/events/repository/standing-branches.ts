@@ -35,17 +35,23 @@ type BranchesAfterChange =
   /** Somebody comes who has signed other ones since. */
   | { readonly kind: "replaced"; readonly state: NostrEvent | undefined; readonly by: NostrEvent };
 
+/** What counts among these people: whoever signed last says where the branches are. */
+export function newestStateOf(
+  people: readonly string[],
+  states: readonly NostrEvent[],
+): NostrEvent | undefined {
+  return newestEventOf(states.filter(({ pubkey }) => people.includes(pubkey)));
+}
+
 export function branchesAfterChange(
   states: readonly NostrEvent[],
   maintainersBefore: readonly string[],
   maintainersAfter: readonly string[],
 ): BranchesAfterChange {
-  const newestOf = (maintainers: readonly string[]) =>
-    newestEventOf(states.filter(({ pubkey }) => maintainers.includes(pubkey)));
-  const state = newestOf(maintainersBefore);
-  const next = newestOf(maintainersAfter);
+  const state = newestStateOf(maintainersBefore, states);
+  const next = newestStateOf(maintainersAfter, states);
   if (state?.id === next?.id) {
-    const ofComing = newestOf(without(maintainersAfter, maintainersBefore));
+    const ofComing = newestStateOf(without(maintainersAfter, maintainersBefore), states);
     return state && ofComing ? { kind: "exposed", state, to: ofComing } : { kind: "stay" };
   }
   if (next && !(state && isNewerEvent(state, next))) return { kind: "replaced", state, by: next };
