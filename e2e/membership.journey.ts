@@ -197,6 +197,32 @@ export const journeys: Journeys = {
     });
   },
 
+  "whoever removes somebody reads that only that person’s git servers have their last release": async ({
+    world,
+    visitor,
+  }) => {
+    const ines = person("ines");
+    const [server] = world.graspServers;
+    const signed = server?.relay.stored.query([{ kinds: [30618], "#d": ["seed-library"] }])[0];
+    assert(server && signed);
+    const folder = await server.git.repository(`${elif.npub}/seed-library.git`);
+    const identity = ["-c", "user.name=Elif", "-c", "user.email=elif@people.example"];
+    const release = await git(folder, [...identity, "commit-tree", "main^{tree}", "-p", "main", "-m", "v9"]);
+    await git(folder, ["tag", "v9", release]);
+    const states = [
+      // Signed by a clock that is decades ahead: nothing that others push reaches the lead's own servers.
+      ines.sign({ kind: 30618, created_at: 4_000_000_000, tags: signed.tags }),
+      elif.sign({ kind: 30618, tags: [...signed.tags, ["refs/tags/v9", release]] }),
+    ];
+    for (const { relay } of world.graspServers) for (const state of states) relay.publish(state);
+    const page = await visitor({ extension: new ExtensionSigner(ines) });
+    await signIn(page);
+    await page.goto(`/${ines.npub}/seed-library/settings`);
+    await remove(page, elif);
+    await page.getByText("Only git servers of people who go have the last push to v9.").waitFor();
+    await expectAccessible(page);
+  },
+
   "a maintainer who names seventy keys keeps the lead neither from inviting nor from removing": async ({
     world,
     visitor,

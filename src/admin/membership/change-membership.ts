@@ -13,7 +13,8 @@ import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { newestStateOf } from "@/events/repository/standing-branches";
 import { RepositoryState } from "@/events/repository/state-event";
 import { openGitServers } from "@/git/access/open-git-servers";
-import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
+import type { OpenServers } from "@/git/push/read-refs-to-keep";
+import { readRefsAfterMove } from "@/git/push/refs-on-servers";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import type { SignerAccount } from "@/identity/accounts/use-signer-account";
 import { graspServiceEndpoint } from "@/lib/grasp-service-address";
@@ -102,7 +103,8 @@ export async function changeMembership(
         known.view,
         plan.after.cloneUrls,
         latest,
-        (returning) => readRefsToKeep(known.view, latest, openServers, returning),
+        async (returning) =>
+          (await readRefsAfterMove(known.view, latest, plan.after.cloneUrls, openServers, returning)).kept,
         toSign,
       );
   const signed = await signMembershipChange(account, plan.template);

@@ -27,7 +27,7 @@ test.each([
     announcement(A, `${lead} | maintainers A B C E`),
     ...[ofB, ofD, ofE, announcement(C, ofC)],
   );
-  expect(previewRosterChange(repo, { addPubkeys: [], removePubkeys: [B] })).toEqual(expected);
+  expect(previewRosterChange(repo, { addPubkeys: [], removePubkeys: [B] })).toMatchObject(expected);
 });
 
 test("names also who goes on as a moderator only", () => {
@@ -38,7 +38,7 @@ test("names also who goes on as a moderator only", () => {
     announcement(C, "M A 10 | m C 10 | o C 10 | maintainers A C"),
   );
   expect(repo.confirmedMaintainers).toContain(C);
-  expect(previewRosterChange(repo, { addPubkeys: [], removePubkeys: [B] })).toEqual({
+  expect(previewRosterChange(repo, { addPubkeys: [], removePubkeys: [B] })).toMatchObject({
     ...nobody,
     leaving: [C],
   });

@@ -21,6 +21,8 @@ export interface RosterPreview {
   /** They needn't accept: they never laid down the role that they had. */
   readonly backAtOnce: readonly string[];
   readonly toSign: BranchesToSign | undefined;
+  /** Where the code is afterwards. */
+  readonly cloneUrls: readonly string[];
 }
 
 /** From what the page knows; nothing where the change will be refused. */
@@ -59,6 +61,7 @@ export function previewRosterChange(
       })),
       backAtOnce: roster.addPubkeys.filter(stays),
       toSign,
+      cloneUrls: after.cloneUrls,
     };
   } catch (error) {
     if (error instanceof RepositoryMembershipMutationRefusal) return undefined;

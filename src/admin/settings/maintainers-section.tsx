@@ -25,6 +25,7 @@ import { Button } from "@/ui/controls/button";
 import { Label } from "@/ui/controls/label";
 import { SettingsSection } from "@/ui/settings-section";
 import { BranchChoice } from "./branch-choice";
+import { BranchesLeftBehind } from "./branches-left-behind";
 import { LeadMaintainerRow, LeadPill } from "./lead-maintainer-help";
 import { LeaveRepository } from "./leave-repository";
 import { RosterSideEffects } from "./roster-side-effects";
@@ -120,6 +121,9 @@ export function MaintainersSection(props: MaintainersSectionProps) {
           <div role="status" className="space-y-1 text-sm">
             <p>Save changes will publish {summary} together.</p>
             {preview && <RosterSideEffects preview={preview} />}
+            {preview && staged.removed.length > 0 && (
+              <BranchesLeftBehind repo={repo} cloneUrls={preview.cloneUrls} />
+            )}
             {preview?.toSign && (
               <BranchChoice
                 branches={preview.toSign}

@@ -6,6 +6,7 @@ import { A, announcement, B, C, deletion, repositoryOf } from "@/events/authorit
 import { sampleEvent } from "@/events/sample-event";
 import type { GitServerPool } from "../pool/git-server-pool";
 import { readRefsToKeep } from "./read-refs-to-keep";
+import { readRefsAfterMove } from "./refs-on-servers";
 
 type Refs = Record<string, string>;
 const servers = vi.hoisted((): { refs: (Refs | undefined)[] } => ({ refs: [] }));
@@ -127,6 +128,30 @@ test("git servers that follow somebody who was only invited bring in nothing of 
   servers.refs = [ofInvited, ofInvited];
   const kept = await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool);
   expect(kept).toEqual([expect.objectContaining({ name: "refs/heads/dev", commitId: "3" })]);
+});
+
+test("nobody signs what only the git server of somebody has whom they remove: it could be fetched from nowhere", async () => {
+  const [ofLead = "", going = ""] = [A, B].flatMap((owner) => urlsOf(owner, ["one"]));
+  const own = announcement(A, `M A 10 | m B 10 | clone ${ofLead}`);
+  const repo = repositoryOf(A, own, announcement(B, `M A 10 | m B 10 | clone ${going}`));
+  servers.refs = [signed, { ...signed, "refs/tags/v3": "1", "refs/tags/v4": "4" }];
+  const tags = [
+    ["refs/tags/v3", "1"],
+    ["refs/tags/v4", "4"],
+  ];
+  relays.states = [sampleEvent({ kind: 30618, pubkey: B, created_at: 55_000, tags })];
+  const openServers = async (urls: readonly string[]) =>
+    ({
+      getCommitHistory,
+      probeOnNetwork: async (ids: string[]) =>
+        new Map(ids.filter((id) => urls.includes(going) || Number(id) < 4).map((id) => [id, "commit"])),
+      dispose() {},
+    }) as unknown as GitServerPool;
+  const ahead = { ...latest, created_at: 4_000_000_000 };
+  expect(await readRefsAfterMove(repo, ahead, [ofLead], openServers)).toEqual({
+    kept: [{ name: "refs/tags/v3", commitId: "1" }],
+    leftBehind: [{ name: "refs/tags/v4", commitId: "4" }],
+  });
 });
 
 test("a moderator moves no branch, however many git servers they announce", async () => {

@@ -1,4 +1,5 @@
 import type { NostrEvent } from "nostr-tools/pure";
+import type { RepositoryView } from "@/events/authority/repository-view";
 import { getRepoCloneUrls } from "@/events/repository/announcement";
 import { isBranchOrTag } from "@/events/repository/standing-branches";
 import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
@@ -7,7 +8,7 @@ import { unique, without } from "@/lib/sets";
 import type { GitServerPool } from "../pool/git-server-pool";
 import { objectIdOf } from "../wire/ref-advertisement";
 import { readRefsNow } from "./push-ref-update";
-import type { OpenServers } from "./read-refs-to-keep";
+import { type OpenServers, readRefsToKeep } from "./read-refs-to-keep";
 
 const ANSWERING_MS = 15_000;
 
@@ -82,4 +83,21 @@ export async function findLeftBehind(
     ),
   );
   return refs.filter((ref) => gone?.has(idOf(ref)) && !kept?.has(idOf(ref)));
+}
+
+/**
+ * What somebody gone had pushed, once the repository names other git servers. What only those have that go can be fetched
+ * from nowhere then: nobody may sign it any more.
+ */
+export async function readRefsAfterMove(
+  repo: RepositoryView,
+  latest: NostrEvent | undefined,
+  staying: readonly string[],
+  openServers: OpenServers,
+  returning?: NostrEvent,
+): Promise<Record<"kept" | "leftBehind", readonly PlacedRef[]>> {
+  const refs = await readRefsToKeep(repo, latest, openServers, returning);
+  const going = without(repo.cloneUrls, staying);
+  const leftBehind = await findLeftBehind(refs, going, staying, openServers);
+  return { kept: without(refs, leftBehind), leftBehind };
 }
