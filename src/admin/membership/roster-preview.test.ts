@@ -44,6 +44,15 @@ test("names also who goes on as a moderator only", () => {
   });
 });
 
+test("an invited moderator isn't a maintainer before they accept", () => {
+  const repo = repositoryOf(
+    A,
+    announcement(A, "M A 10 | o B 10 | maintainers A"),
+    announcement(B, "M A 10 | o B 10 | maintainers A"),
+  );
+  expect(previewRosterChange(repo, { addPubkeys: [B], removePubkeys: [] })).toMatchObject(nobody);
+});
+
 test("says who is back at once also of somebody whom nobody here names, but whose old list names the lead", () => {
   const change = { addPubkeys: [B], removePubkeys: [] };
   const preview = previewRosterChange(

@@ -59,7 +59,7 @@ export function previewRosterChange(
           .filter(({ from, to }) => to === pubkey && remaining?.confirmedMaintainers.includes(from))
           .map(({ from }) => from),
       })),
-      backAtOnce: roster.addPubkeys.filter(stays),
+      backAtOnce: roster.addPubkeys.filter((pubkey) => after.confirmedMaintainers.includes(pubkey)),
       toSign,
       cloneUrls: after.cloneUrls,
     };
