@@ -1,5 +1,6 @@
 import type { DeleteEventNotification, IDeleteManager } from "applesauce-core/event-store";
 import { getReplaceableAddress, isReplaceable, type NostrEvent } from "applesauce-core/helpers/event";
+import { type Filter, matchFilters } from "applesauce-core/helpers/filter";
 import { BehaviorSubject, defer, Subject } from "rxjs";
 import { DELETION_KIND } from "@/events/event-kinds";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
@@ -115,6 +116,12 @@ export class DeletionTombstoneManager implements IDeleteManager {
             (name === "a" && value === address && created_at >= event.created_at),
         ),
     );
+  }
+
+  /** Deletions are known here alone: the event store gives none. */
+  find(filters: Filter[]): NostrEvent[] {
+    this.takeInStored();
+    return this.evidence.value.filter((deletion) => matchFilters(filters, deletion));
   }
 
   filter(events: NostrEvent[]): NostrEvent[] {

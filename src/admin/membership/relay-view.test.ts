@@ -5,6 +5,7 @@ import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { eventStore } from "@/nostr/event-store";
 import { startRelay } from "@/nostr/test-relays";
 import { person } from "../../../world/people";
+import { preflightMembershipIntent } from "./membership-preflight";
 import { loadMembershipRelayView } from "./relay-view";
 
 test("who is invited back brings no branches that they dated ahead and deleted since", async () => {
@@ -65,4 +66,38 @@ test("whoever is invited belongs to the team that others lead today, not when th
   const intent = { type: "add", targetPubkey: ben.pubkey } as const;
   const { announcements } = await loadMembershipRelayView(view, ada.pubkey, intent, options);
   expect(announcements.find(({ pubkey }) => pubkey === chioma.pubkey)?.id).toBe(latest.id);
+});
+
+test("who deleted a copy of their own, as they were asked to, sees the invitation that follows", async () => {
+  const [ada, ben] = [person("ada"), person("ben")];
+  const now = Math.floor(Date.now() / 1000);
+  const announce = (by: typeof ada, root: string) =>
+    by.sign({
+      kind: 30617,
+      created_at: now - 100,
+      tags: [
+        ["d", "fork"],
+        ["r", root.repeat(40), "euc"],
+        ["M", by.pubkey, "1000"],
+        ["maintainers", by.pubkey],
+      ],
+    });
+  const own = announce(ada, "a");
+  const address = `30617:${ben.pubkey}:fork`;
+  const deletion = ben.sign({ kind: 5, created_at: now - 10, tags: [["a", address]] });
+  const relay = await startRelay(own, deletion);
+  for (const setting of [lookupRelaysSetting, gitIndexRelaysSetting]) setting.next([relay.url]);
+  extraRelaysSetting.next([]);
+  const ofBen = ben.sign({ kind: 10002, tags: [["r", relay.url]] });
+  for (const event of [own, announce(ben, "b"), ofBen]) eventStore.add(event);
+  const view = resolveRepositoryView([own], ada.pubkey, "fork");
+  if (!view) throw new Error("no repository");
+
+  const options = { pageRelays: [], absentAuthors: [], focusedOutboxRelays: [], repositoryRelays: [] };
+  const intent = { type: "add", targetPubkey: ben.pubkey } as const;
+  const known = await loadMembershipRelayView(view, ada.pubkey, intent, options);
+  const change = { actor: ada.pubkey, intent, graspServers: [], now };
+  const invitation = ada.sign(preflightMembershipIntent(known, change).template);
+  const shown = resolveRepositoryView([invitation, deletion], ada.pubkey, "fork");
+  expect(shown?.invitedMaintainers).toEqual([ben.pubkey]);
 });

@@ -19,7 +19,7 @@ import { listedTagValues } from "@/events/tag-values";
 import { isDoneWithin } from "@/lib/done-within";
 import { isWebSocketUrl, normalizeRelayUrlList } from "@/lib/relay-url";
 import { sortedUnique } from "@/lib/sets";
-import { eventStore } from "@/nostr/event-store";
+import { deletionTombstones, eventStore } from "@/nostr/event-store";
 import { addressLoader } from "@/nostr/loaders/address-loaders";
 import { outboxRelaysOf } from "@/nostr/loaders/find-mailboxes";
 import { askRelays } from "@/nostr/read-before-write/ask-relays";
@@ -276,7 +276,7 @@ function filtersForDeletions(
 
 function storedEvents(authors: readonly string[], identifier: string) {
   const held = heldEvents(authors, identifier);
-  const deletions = [...eventStore.getByFilters(filtersForDeletions(authors, identifier, held))];
+  const deletions = deletionTombstones.find(filtersForDeletions(authors, identifier, held));
   const current = held.filter((event) => !isDeletedByAuthor(event, deletions));
   return {
     deletions,
