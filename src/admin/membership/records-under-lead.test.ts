@@ -175,14 +175,24 @@ test("a new lead says who led before, and whoever follows them when they were he
   expect(membersOnlyThrough(repositoryOf(B, ...team), A)).toEqual([]);
 });
 
-test("who was removed for a while and never noticed has that gap once they lead, or follow the lead again", () => {
-  const team = [announcement(A, "M A | m B 10 20 30"), announcement(B, "M A 10 | m B 10")];
-  const [, own = announcement(B, "")] = team;
-  for (const lead of [A, B])
-    expect(recordsUnderLead(own, lead, repositoryOf(A, ...team), 50)).toContainEqual([
-      ...["m", B, "10", "20", "30"],
-      ...(lead === B ? ["50"] : []),
-    ]);
+test("who was removed for a while and never noticed didn’t count then, also once they lead, or follow the lead again", () => {
+  const ofLead = announcement(A, "M A | m B 10 20 30");
+  const own = announcement(B, "M A 10 | m B 10");
+  for (const lead of [A, B]) {
+    const roles = recordsUnderLead(own, lead, repositoryOf(A, ofLead, own), 50);
+    const after = sampleEvent({ ...own, tags: [["d", "docs"], ...roles] });
+    const { roleHistory } = repositoryOf(lead, ofLead, after);
+    const counted = [15, 25, 35].map((time) => names(authorisedMembersAt(roleHistory, time)));
+    expect(counted).toEqual(["AB", "A", "AB"]);
+  }
+});
+
+test("who goes over to a colleague who was removed for a while keeps what they decided without them", () => {
+  const team = [announcement(A, "M A | m C 10 | m B 0 20 60"), announcement(B, "M B | m A | m C 10 20 55")];
+  const own = announcement(C, "M A 10 | m C 10");
+  const roles = recordsUnderLead(own, B, repositoryOf(A, ...team, own), 70);
+  const { roleHistory } = repositoryOf(A, ...team, sampleEvent({ ...own, tags: [["d", "docs"], ...roles] }));
+  expect(names(authorisedMembersAt(roleHistory, 40))).toBe("AC");
 });
 
 test("the lead is given away and taken back by clocks that are apart, and whoever had it leaves: the past stays", () => {

@@ -17,7 +17,6 @@ import {
   heldUntil,
   lasts,
   type RoleSpan,
-  spansBeside,
   spansOf,
   tagsOfSpans,
 } from "@/events/authority/role-spans";
@@ -131,16 +130,9 @@ function recordsOfFollower(
   const isHere =
     ownRole === "begins" || (ownRole === "stays" && lasts(spansOf(ofSelf.filter(isOfMaintainer))));
   const formerLeads = records.filter(isLead).filter(({ subject }) => subject !== lead);
-  // Who follows somebody whom the lead's list never names maintained another repository. It goes by this record as well.
   const ofLead = known.filter(({ author }) => author === lead);
   const decidedByLead = ofLead.filter(isOfMaintainer);
-  const elsewhere = formerLeads.filter(
-    ({ subject }) => subject !== self && ofLead.length > 0 && !ofLead.some(isAbout(subject)),
-  );
-  const listed = listingsOf(self, known);
-  const removed = spansBeside(spansOf([...listed, ...elsewhere])).filter(([start]) => start > 0);
-  const claimed = spansOf(ofSelf.filter(({ role }) => role === "m"));
-  const own = listed.length > 0 ? commonSpans(claimed, spansBeside(removed)) : claimed;
+  const own = spansOf(ofSelf.filter(({ role }) => role === "m"));
 
   const standing = standingRoles(view);
   // A copy from before there were roles names no lead: that of whom only this list links to the new one would part from it.

@@ -299,3 +299,25 @@ it("gives nobody a say whom the lead invited, and who follows somebody instead w
   expect(names(confirmedMaintainers)).toBe("AC");
   expect(names(authorisedMembersAt(roleHistory, 70))).toBe("AC");
 });
+
+it("goes on counting who followed a lead that now follows somebody else, and has a say again once they follow as well", () => {
+  const { confirmedMaintainers, roleHistory } = repositoryOf(
+    B,
+    announcement(A, "M A 0 100 | M B 100 | m A 100 | m C 10 100"),
+    announcement(B, "M A 0 50 | M B 50 | m B 0 50 | m A 0 60 | m C 10"), // had removed A
+    announcement(C, "M A 20 | m C 20 | m D 4000000000"), // a date that is still to come changes nothing
+  );
+  expect(names(confirmedMaintainers)).toBe("B");
+  expect([80, 200].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual(["BC", "B"]);
+});
+
+it("gives a former lead no say who has deleted their copy, and begins anew without naming anybody", () => {
+  const { confirmedMaintainers, roleHistory } = repositoryOf(
+    A,
+    announcement(A, "M A 0 50 | M B 50 | m A 50 | m C"),
+    announcement(B, ""),
+    announcement(C, "maintainers C A"),
+  );
+  expect(names(confirmedMaintainers)).toBe("AC");
+  expect(names(authorisedMembersAt(roleHistory, 60))).toBe("AC");
+});

@@ -1,3 +1,4 @@
+import { unixNow } from "@/lib/newest-first";
 import { confirmMutually } from "./confirmed-members";
 import type { AuthorRoleHistory, RoleHistory } from "./role-history";
 import { isMaintainerRole, type Role, roleKey, roleRecordStateAt } from "./role-record";
@@ -67,6 +68,8 @@ function maintainersFrom(
   today: readonly string[],
   rolesOf: RolesByAuthor,
   isOfTeam: (pubkey: string) => boolean,
+  /** No role has begun or ended since. */
+  isNow: boolean,
 ): ReadonlySet<string> {
   const maintains = (pubkey: string) => rolesOf(pubkey).maintainers.has(pubkey);
   // Who still followed the lead of another repository, which is still there, had colleagues who have no say here.
@@ -82,16 +85,13 @@ function maintainersFrom(
   const answerOf = (pubkey: string) => {
     const own = rolesOf(pubkey);
     if (!maintains(pubkey)) return undefined;
-    // Whoever led followed nobody, and whoever listed that lead had answered, whatever the lead writes since.
-    const hasLed = [...rolesOf(start).leads].some((lead) => own.maintainers.has(lead));
-    // Who has gone can't answer anew when those whom they followed write something else now. Who led apart followed nobody.
-    const hasGone = !own.today.has(pubkey) || (isOfTeam(pubkey) && !rolesOf(start).today.has(pubkey));
-    const hasFollowed =
-      hasGone &&
-      !own.leads.has(pubkey) &&
-      [...own.maintainers].some((member) => member !== pubkey && isOfTeam(member));
-    const isHere =
-      hasLed || hasFollowed || today.some((member) => member !== pubkey && own.today.has(member));
+    const isAnswer = (member: string) => member !== pubkey && isOfTeam(member);
+    // In the past also who led, and who listed that lead or followed somebody of the team, whomever these follow by now.
+    const hadAnswered =
+      !isNow &&
+      ([...rolesOf(start).leads].some((lead) => own.maintainers.has(lead)) ||
+        (!own.leads.has(pubkey) && [...own.maintainers].some(isAnswer)));
+    const isHere = hadAnswered || today.some((member) => member !== pubkey && own.today.has(member));
     return { has: (member: string) => isHere || own.maintainers.has(member) || own.today.has(member) };
   };
   // Whom the lead had removed, and a colleague kept, could still be answered, and brought in nobody.
@@ -114,7 +114,7 @@ function maintainersFrom(
  * At 60 all three counted. By writing their announcement anew, B takes nobody's decisions back but their own, and those of
  * whom only they had brought in.
  */
-function authorityAt(history: RoleHistory, time: number): Authority {
+function authorityAt(history: RoleHistory, time: number, isNow: boolean): Authority {
   const known = new Set(history.authorHistories.map(({ author }) => author));
   const roles = new Map(
     history.authorHistories.map((author) => [author.author, rolesInForceAt(author, time, known)]),
@@ -140,7 +140,7 @@ function authorityAt(history: RoleHistory, time: number): Authority {
     today.includes(pubkey) ||
     named.has(roleKey("M", pubkey)) ||
     named.has(roleKey("m", pubkey));
-  const maintainers = maintainersFrom(start, known, maintainerCandidates, today, rolesOf, isOfTeam);
+  const maintainers = maintainersFrom(start, known, maintainerCandidates, today, rolesOf, isOfTeam, isNow);
 
   const members = new Set(maintainers);
   for (const candidate of moderatorCandidates) {
@@ -176,7 +176,8 @@ class AuthorityTimeline {
     const interval = this.intervalOf(time);
     let answer = this.answers.get(interval);
     if (!answer) {
-      answer = authorityAt(this.history, time);
+      const isNow = (this.changes[interval] ?? Number.POSITIVE_INFINITY) > unixNow();
+      answer = authorityAt(this.history, time, isNow);
       this.answers.set(interval, answer);
     }
     return answer;

@@ -34,15 +34,6 @@ export function commonSpans(some: readonly RoleSpan[], others: readonly RoleSpan
   );
 }
 
-/** All the time that is left by these. */
-export function spansBeside(spans: readonly RoleSpan[]): readonly RoleSpan[] {
-  const starts = [0, ...spans.map(([, end]) => end)];
-  const ends = [...spans.map(([start]) => start), Number.POSITIVE_INFINITY];
-  return starts
-    .map((start, place) => [start, ends[place] ?? start] as const)
-    .filter(([start, end]) => start < end);
-}
-
 export function lasts(spans: readonly RoleSpan[]): boolean {
   return spans.at(-1)?.[1] === Number.POSITIVE_INFINITY;
 }
