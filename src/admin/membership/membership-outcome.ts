@@ -2,6 +2,7 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { analyzeAnnouncementRoles, listedRoleKeys } from "@/events/authority/announcement-roles";
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { resolveCopyOf } from "@/events/authority/resolve-repository";
 import { roleKey } from "@/events/authority/role-record";
 import { otherLeads, whoLosesRole } from "@/events/authority/succession";
 import { sameStringSet, without } from "@/lib/sets";
@@ -130,16 +131,23 @@ export function assertMembershipOutcome(
     const announcement = view.confirmedAnnouncements.find(({ pubkey }) => pubkey === author);
     return announcement && analyzeAnnouncementRoles(announcement);
   };
-  const lastTime = (author: string | undefined, subject: string) =>
+  const lastTime = (author: string | undefined, subject: string, isListed: boolean) =>
     Math.max(
       ...(wordOf(author)?.roleRecords ?? [])
-        .filter((record) => record.subject === subject)
+        .filter((record) => record.subject === subject && record.isOpenEnded === isListed)
         .map(({ boundaries }) => Number(boundaries.at(-1) ?? 0)),
     );
   const isRemoved = (pubkey: string) =>
     wordOf(formerLead)?.listedMembers.includes(pubkey) === false &&
-    lastTime(formerLead, pubkey) > lastTime(actor, pubkey);
-  const lost = without(whoLosesRole(view, resolved), [actor]).filter((pubkey) => !isRemoved(pubkey));
+    lastTime(formerLead, pubkey, false) > lastTime(actor, pubkey, true);
+  // Whose own copy names another lead has their role there, and is here only since a colleague belongs to both.
+  const isElsewhere = (pubkey: string) => {
+    const lead = resolveCopyOf(view, pubkey)?.leadResolution.leadMaintainer;
+    return lead !== undefined && lead !== pubkey && lead !== formerLead;
+  };
+  const lost = without(whoLosesRole(view, resolved), [actor]).filter(
+    (pubkey) => !isRemoved(pubkey) && !isElsewhere(pubkey),
+  );
   const isAsked = lost.every((pubkey) => view.invitedMaintainers.includes(pubkey));
   const names = lost.join(", ");
   if (lost.length > 0)

@@ -663,6 +663,18 @@ test("whoever kept somebody whom the lead has removed can leave, and they go as 
   expect(repositoryOf(A, ...repository.events).confirmedMaintainers).toEqual([A]);
 });
 
+test("whoever links two who lead apart can leave one of them: the other one’s team loses nothing by it", () => {
+  const repository = new Announcements([
+    announcement(A, "M A | m B | m C | m D"),
+    announcement(B, "M A 10 | m B 10 | m D 10"),
+    announcement(C, "M C 100 | m B | m D | m A 0 100"),
+    announcement(D, "M C 200 | m D 10"),
+  ]);
+  repository.change(D, { type: "leave" }, 5000, C);
+  expect(maintainersOf(repository.events)).toBe("ABC");
+  expect(repositoryOf(C, ...repository.events).confirmedMaintainers).toEqual([C]);
+});
+
 test("a moderator who names only the former lead comes back with them", () => {
   const repository = new Announcements([
     announcement(A, "M A 2000 | m B 0 2000 | o C 10"),
