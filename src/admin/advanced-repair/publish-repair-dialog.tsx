@@ -101,7 +101,7 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
         moment.
       </p>
     );
-  const { takeOver, fallBack, dropped, onlyThere, leftBehind, isUnread } = branches;
+  const { takeOver, fallBack, dropped, onlyThere, leftBehind, toPush, isUnread } = branches;
   if (onlyThere.length > 0)
     return (
       <p className="text-danger">
@@ -122,6 +122,12 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
   return (
     <>
       {takeOver && <p>The repository’s branches and tags stay where they are: you sign them in your name.</p>}
+      {takeOver && toPush.length > 0 && (
+        <p>
+          Your own git servers don’t have all of them yet: push <Names>{toPush}</Names> there afterwards.
+          Until then, nobody can be invited.
+        </p>
+      )}
       {dropped.map(({ pubkey, names }) => (
         <p key={pubkey}>
           The git servers of <UserName pubkey={pubkey} /> follow this repository from then on. They drop the

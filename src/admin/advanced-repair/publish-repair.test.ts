@@ -38,7 +38,8 @@ test.each([
       ["refs/heads/main", "1".repeat(40)],
     ],
   });
-  const nothing = { fallBack: undefined, dropped: [], onlyThere: [], leftBehind: [], isUnread: false };
+  const names = { dropped: [], onlyThere: [], leftBehind: [], toPush: [] };
+  const nothing = { ...names, fallBack: undefined, isUnread: false };
   await publishRepair({
     repo,
     announcement,

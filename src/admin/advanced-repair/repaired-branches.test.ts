@@ -42,6 +42,19 @@ test.each([
   },
 );
 
+test("who was removed, and leads on alone, is told what was pushed since and their own git server lacks", async () => {
+  states.all = [signedMain(A, MAIN)];
+  const own = announcement(B, `M A 10 | m B 10 | clone ${ofBen}`);
+  const repo = repositoryOf(A, announcement(A, `M A 10 | m B 10 500 | clone ${ofAda}`), own);
+  const openServers = (async (cloneUrls: readonly string[]) => ({
+    probeOnNetwork: async (ids: readonly string[]) => new Set(cloneUrls.includes(ofAda) ? ids : []),
+    dispose: () => {},
+  })) as unknown as OpenServers;
+  const leading = announcement(B, `M A 10 900 | m B 10 900 | M B 900 | clone ${ofBen}`, 2000);
+  const branches = await readRepairedBranches(repo, own, leading, openServers);
+  expect(branches).toMatchObject({ leftBehind: [], toPush: ["main"] });
+});
+
 test("whoever carries a repository on alone keeps the branches of their own beside those of the team", async () => {
   const mine = { "refs/heads/mine": "2".repeat(40) };
   served.refs = { "refs/heads/main": MAIN, ...mine };

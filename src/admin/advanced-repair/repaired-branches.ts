@@ -37,6 +37,8 @@ export interface RepairedBranches {
   readonly onlyThere: readonly string[];
   /** Branches and tags that are only on git servers which the repository names no longer. */
   readonly leftBehind: readonly string[];
+  /** What the own git servers of somebody lack who leads apart from a team that they don't belong to. */
+  readonly toPush: readonly string[];
   /** Too few git servers tell what somebody gone had pushed. */
   readonly isUnread: boolean;
 }
@@ -148,7 +150,7 @@ export async function readRepairedBranches(
     dropped: [],
     isUnread: false,
   };
-  const nothing = { ...noChange, onlyThere: [], leftBehind: [] };
+  const nothing = { ...noChange, onlyThere: [], leftBehind: [], toPush: [] };
   const { announcements, states } = await readNamed(repo, simulated);
   const team = repairedTeam(repo, announcement, simulated, announcements);
   if (!team) return nothing;
@@ -202,8 +204,9 @@ export async function readRepairedBranches(
     }),
   );
   // The repository names the git servers of its people. Whoever parts from it pushes by themselves what their own lack.
-  const going = before.includes(pubkey) ? without(team.before.cloneUrls, team.after.cloneUrls) : [];
-  const leftBehind = await findLeftBehind([...standing.values()], going, team.after.cloneUrls, openServers);
+  const going = without(team.before.cloneUrls, team.after.cloneUrls);
+  const missing = await findLeftBehind([...standing.values()], going, team.after.cloneUrls, openServers);
+  const isOfTeam = before.includes(pubkey);
   const branches = {
     state: latest,
     elsewhere: [...(elsewhere ?? []), ...foreign.flatMap(({ kept }) => kept)],
@@ -221,7 +224,8 @@ export async function readRepairedBranches(
       return names.length > 0 ? { pubkey, names: unique(names) } : [];
     }),
     onlyThere: unique(foreign.flatMap(({ onlyThere }) => onlyThere.map(shortName))),
-    leftBehind: leftBehind.map(shortName),
+    leftBehind: isOfTeam ? missing.map(shortName) : [],
+    toPush: isOfTeam ? [] : missing.map(shortName),
     isUnread: elsewhere === undefined,
   };
 }
