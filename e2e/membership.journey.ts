@@ -206,8 +206,7 @@ export const journeys: Journeys = {
     const signed = server?.relay.stored.query([{ kinds: [30618], "#d": ["seed-library"] }])[0];
     assert(server && signed);
     const folder = await server.git.repository(`${elif.npub}/seed-library.git`);
-    const identity = ["-c", "user.name=Elif", "-c", "user.email=elif@people.example"];
-    const release = await git(folder, [...identity, "commit-tree", "main^{tree}", "-p", "main", "-m", "v9"]);
+    const release = await git(folder, ["commit-tree", "main^{tree}", "-p", "main", "-m", "v9"]);
     await git(folder, ["tag", "v9", release]);
     const states = [
       // Signed by a clock that is decades ahead: nothing that others push reaches the lead's own servers.
