@@ -103,8 +103,7 @@ export async function changeMembership(
         known.view,
         plan.after.cloneUrls,
         latest,
-        async (returning) =>
-          (await readRefsAfterMove(known.view, latest, plan.after.cloneUrls, openServers, returning)).kept,
+        async () => (await readRefsAfterMove(known.view, latest, plan.after.cloneUrls, openServers)).kept,
         toSign,
       );
   const signed = await signMembershipChange(account, plan.template);

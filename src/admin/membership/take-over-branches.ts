@@ -19,12 +19,12 @@ export async function findBranchesToTakeOver(
   repo: RepositoryView,
   cloneUrls: readonly string[],
   latest: NostrEvent | undefined,
-  readElsewhere: (returning?: NostrEvent) => Promise<readonly PlacedRef[]>,
+  readElsewhere: () => Promise<readonly PlacedRef[]>,
   toSign?: BranchesToSign,
 ): Promise<StandingBranches | undefined> {
   const isServerNew = without(cloneUrls, repo.cloneUrls).length > 0;
   if (!toSign && !isServerNew) return undefined;
-  const elsewhere = await readElsewhere(toSign?.rival);
+  const elsewhere = await readElsewhere();
   if (toSign) return { ...toSign, elsewhere };
   return elsewhere.length > 0 ? { state: latest, elsewhere, rival: latest } : undefined;
 }

@@ -204,13 +204,11 @@ export function findRefsToKeep(
   latest: NostrEvent | undefined,
   copies: readonly ServedCopy[],
   { ofTeam, ofInvited }: SignedBranches,
-  /** Of somebody who joins: what servers have of it was pushed when they were here before. */
-  returning?: NostrEvent,
 ): RefToKeep[] {
   const keyOf = ({ name, ...place }: PlacedRef) => `${name} ${idOf(place)}`;
   const signed = new Map((latest ? getStateRefs(latest) : []).map((ref) => [ref.name, ref]));
   const isSince = (state: NostrEvent) => !latest || isDatedAhead(latest) || isNewerEvent(state, latest);
-  const since = (returning ? [...ofTeam, returning] : ofTeam).filter(isSince);
+  const since = ofTeam.filter(isSince);
   const wasSigned = new Set(since.flatMap(getStateRefs).map(keyOf));
   // Nobody has pushed to a new server yet.
   const telling = copies.filter(({ refs }) => refs?.size);
@@ -227,7 +225,7 @@ export function findRefsToKeep(
     Array.from(copy.refs ?? [], ([name, place]) => ({ ref: { name, ...place }, copy })),
   );
   // A server that follows somebody else has dropped what the team had pushed there.
-  const newest = witnesses.length < telling.length ? newestEventOf(ofTeam.filter(isSince)) : undefined;
+  const newest = witnesses.length < telling.length ? newestEventOf(since) : undefined;
   const dropped = newest ? getStateRefs(newest).map((ref) => ({ ref, copy: undefined })) : [];
   const agreeing = groupBy(
     [...served, ...dropped].filter(({ ref }) => isBranchOrTag(ref)),

@@ -42,7 +42,7 @@ const getCommitHistory = async (tip: string) =>
 
 const ahead = { ...signed, "refs/heads/dev": "3" };
 const withTag = { ...signed, "refs/tags/v2": "1" };
-test.each<[what: string, refs: (Refs | undefined)[], kept: Refs | "refused", ofReturning?: Refs]>([
+test.each<[what: string, refs: (Refs | undefined)[], kept: Refs | "refused"]>([
   ["two of three servers are ahead, and one sleeps", [ahead, ahead, undefined], { "refs/heads/dev": "3" }],
   ["one server lags behind, and the other sleeps", [{ ...signed, "refs/heads/dev": "1" }, undefined], {}],
   ["one server alone tells of a tag, while the other sleeps", [withTag, undefined], "refused"],
@@ -53,26 +53,16 @@ test.each<[what: string, refs: (Refs | undefined)[], kept: Refs | "refused", ofR
   ],
   ["one of two still has what was deleted since", [{ ...signed, "refs/tags/leaked": "1" }, signed], {}],
   ["one server alone tells of new commits, while the other sleeps", [ahead, undefined], "refused"],
-  [
-    "one of three is ahead, and the colleague comes back who signed that",
-    [ahead, signed, signed],
-    { "refs/heads/dev": "3" },
-    ahead,
-  ],
-])(
-  "after a colleague has gone, the next state keeps what they had pushed: %s",
-  async (_, refs, kept, ofReturning = {}) => {
-    servers.refs = refs;
-    const graspCloneUrls = refs.map((_, place) => `https://${place}.example/${npubEncode(A)}/docs.git`);
-    const pool = { getCommitHistory } as unknown as GitServerPool;
-    const returning = sampleEvent({ kind: 30618, tags: Object.entries(ofReturning) });
-    const found = await readRefsToKeep({ ...team, graspCloneUrls }, latest, pool, returning).then(
-      (all) => Object.fromEntries(all.map(({ name, commitId }) => [name, commitId])),
-      () => "refused",
-    );
-    expect(found).toEqual(kept);
-  },
-);
+])("after a colleague has gone, the next state keeps what they had pushed: %s", async (_, refs, kept) => {
+  servers.refs = refs;
+  const graspCloneUrls = refs.map((_, place) => `https://${place}.example/${npubEncode(A)}/docs.git`);
+  const pool = { getCommitHistory } as unknown as GitServerPool;
+  const found = await readRefsToKeep({ ...team, graspCloneUrls }, latest, pool).then(
+    (all) => Object.fromEntries(all.map(({ name, commitId }) => [name, commitId])),
+    () => "refused",
+  );
+  expect(found).toEqual(kept);
+});
 
 test.each<[what: string, going: NostrEvent, listed?: string]>([
   ["deletes their copy", deletion(B, 60_000, ["a", `30617:${B}:docs`])],
@@ -162,6 +152,29 @@ test("a moderator moves no branch, however many git servers they announce", asyn
   );
   expect(repo.graspCloneUrls).toHaveLength(3);
   servers.refs = repo.graspCloneUrls.map((url) => (url.includes("//one.") ? signed : ahead));
+  const pool = { getCommitHistory } as unknown as GitServerPool;
+  expect(await readRefsToKeep(repo, latest, pool)).toEqual([]);
+});
+
+test("whom somebody has only invited, and whose fork is up to date, takes away nothing that a colleague had pushed who deleted their copy", async () => {
+  const own = announcement(A, `M A 10 | m B 10 | m C 51000 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
+  const repo = repositoryOf(A, own, deletion(B, 60_000, ["a", `30617:${B}:docs`]), announcement(C, ""));
+  servers.refs = [ahead, ahead];
+  relays.states = [sampleEvent({ kind: 30618, pubkey: C, created_at: 56_000, tags: Object.entries(ahead) })];
+  const kept = await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool);
+  expect(kept).toEqual([{ name: "refs/heads/dev", commitId: "3" }]);
+});
+
+test("whoever accepts an invitation moves no branch to that of their fork where git servers follow it already", async () => {
+  const own = announcement(
+    A,
+    `M A 10 | m B 10 60000 | m C 51000 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`,
+  );
+  const repo = repositoryOf(A, own, announcement(B, "M A 10 | m B 10"), announcement(C, ""));
+  const ofFork = { ...signed, "refs/heads/main": "4" };
+  const state = sampleEvent({ kind: 30618, pubkey: C, created_at: 61_000, tags: Object.entries(ofFork) });
+  servers.refs = [ofFork, ofFork];
+  relays.states = [state];
   const pool = { getCommitHistory } as unknown as GitServerPool;
   expect(await readRefsToKeep(repo, latest, pool)).toEqual([]);
 });

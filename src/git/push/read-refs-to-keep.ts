@@ -5,11 +5,12 @@ import { isMaintainerRole, roleRecordStateAt } from "@/events/authority/role-rec
 import {
   findRefsToKeep,
   mayLackBranches,
+  newestStateOf,
   type SignedBranches,
   servedCopies,
 } from "@/events/repository/standing-branches";
 import type { PlacedRef } from "@/events/repository/state-event";
-import { isDatedAhead } from "@/lib/newest-first";
+import { isDatedAhead, MOST_CLOCK_LEAD_SECONDS } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import type { GitServerPool } from "../pool/git-server-pool";
@@ -34,21 +35,18 @@ export async function readRefsToKeep(
   latest: NostrEvent | undefined,
   /** Those of the page, or how to open them. */
   servers: GitServerPool | OpenServers,
-  /** Of somebody who joins: what the servers have of it was pushed when they were here before. */
-  returning?: NostrEvent,
 ): Promise<readonly PlacedRef[]> {
   const { graspCloneUrls } = repo;
   if (graspCloneUrls.length === 0 || !mayLackBranches(repo, latest)) return [];
-  if (typeof servers !== "function") return askForRefsToKeep(repo, latest, servers, returning);
+  if (typeof servers !== "function") return askForRefsToKeep(repo, latest, servers);
   const pool = await servers(graspCloneUrls, AbortSignal.timeout(OPENING_MS));
-  return pool ? askForRefsToKeep(repo, latest, pool, returning).finally(() => pool.dispose()) : [];
+  return pool ? askForRefsToKeep(repo, latest, pool).finally(() => pool.dispose()) : [];
 }
 
 async function askForRefsToKeep(
   repo: RepositoryView,
   latest: NostrEvent | undefined,
   pool: GitServerPool,
-  returning: NostrEvent | undefined,
 ): Promise<readonly PlacedRef[]> {
   const { graspCloneUrls } = repo;
   const earlier = findEarlierStates(repo);
@@ -59,7 +57,7 @@ async function askForRefsToKeep(
       "None of the git servers tells which branches it has. Somebody who is gone may have pushed some, which would be lost, so nothing was changed. Try again when the servers answer.",
     );
   const kept: PlacedRef[] = [];
-  for (const { instead, isUnconfirmed, ...ref } of findRefsToKeep(latest, copies, earlier, returning)) {
+  for (const { instead, isUnconfirmed, ...ref } of findRefsToKeep(latest, copies, earlier)) {
     if (instead !== undefined && !(await isBuiltOn(ref.commitId, instead, pool))) continue;
     if (isUnconfirmed)
       throw new Error(
@@ -116,13 +114,21 @@ export function findEarlierStates(repo: RepositoryView): SignedBranches {
     recordsBy(repo, pubkey).some(
       ({ subject }) => subject !== pubkey && confirmedMaintainers.includes(subject),
     );
-  return {
-    ofTeam: states.filter(isOfTeam),
-    ofInvited: states.filter(
-      ({ pubkey }) =>
-        repo.invitedMaintainers.includes(pubkey) &&
-        leftAt(repo, pubkey) === undefined &&
-        !hasAnswered(pubkey),
-    ),
-  };
+  const ofInvited = states.filter(
+    ({ pubkey }) =>
+      repo.invitedMaintainers.includes(pubkey) && leftAt(repo, pubkey) === undefined && !hasAnswered(pubkey),
+  );
+  return { ofTeam: states.filter(isOfTeam), ofInvited: isProofGone(repo, states) ? [] : ofInvited };
+}
+
+/** With somebody's copy may go what they had signed: then only the git servers tell what they had pushed. */
+function isProofGone(
+  { confirmedMaintainers, deletedAnnouncementTimestamps }: RepositoryView,
+  states: readonly NostrEvent[],
+): boolean {
+  const latest = newestStateOf(confirmedMaintainers, states);
+  const since = (latest?.created_at ?? 0) - MOST_CLOCK_LEAD_SECONDS;
+  return [...deletedAnnouncementTimestamps].some(
+    ([owner, time]) => time >= since && states.every(({ pubkey }) => pubkey !== owner),
+  );
 }

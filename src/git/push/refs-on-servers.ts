@@ -94,9 +94,8 @@ export async function readRefsAfterMove(
   latest: NostrEvent | undefined,
   staying: readonly string[],
   openServers: OpenServers,
-  returning?: NostrEvent,
 ): Promise<Record<"kept" | "leftBehind", readonly PlacedRef[]>> {
-  const refs = await readRefsToKeep(repo, latest, openServers, returning);
+  const refs = await readRefsToKeep(repo, latest, openServers);
   const going = without(repo.cloneUrls, staying);
   const leftBehind = await findLeftBehind(refs, going, staying, openServers);
   return { kept: without(refs, leftBehind), leftBehind };
