@@ -175,6 +175,8 @@ export function mayLackBranches(repo: SignersOf, latest: NostrEvent | undefined)
 interface RefToKeep extends PlacedRef {
   /** The commit that the latest state has for it, and some servers as well, or may: they lag behind, or are ahead. */
   readonly instead?: string;
+  /** The same where no server has it: it was never pushed, or they follow somebody who signed an older one since. */
+  readonly dropped?: string;
   /** Only one server says so, and others that could contradict it don't answer. */
   readonly isUnconfirmed?: boolean;
   /** Somebody gone signed it, whom git servers may still follow. It isn't the team's if it was made after this time. */
@@ -257,7 +259,7 @@ export function findRefsToKeep(
     if (!isPushed && (kept.has(ref.name) || !isProven)) continue;
     kept.set(ref.name, {
       ...ref,
-      ...(other && (isSomeSilent || agreeing.has(keyOf(other))) && { instead: other.commitId }),
+      ...(other && { [isSomeSilent || agreeing.has(keyOf(other)) ? "instead" : "dropped"]: other.commitId }),
       ...(isSomeSilent && hosts.length === 1 && !isProven && { isUnconfirmed: true }),
       ...(signedAfterLeaving.has(key) && !isProven && { madeBefore: goneSince }),
     });

@@ -163,6 +163,15 @@ test.each([
   },
 );
 
+test("a merge isn't taken back where git servers follow a colleague who signed an older commit as they went", async () => {
+  const own = announcement(A, `M A 10 | m B 10 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
+  const repo = repositoryOf(A, own, announcement(B, "M A 10 | m B 10 60000"));
+  const older = { ...signed, "refs/heads/main": "1" };
+  servers.refs = [older, older];
+  relays.states = [sampleEvent({ kind: 30618, pubkey: B, created_at: 59_100, tags: Object.entries(older) })];
+  expect(await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool)).toEqual([]);
+});
+
 test("a moderator moves no branch, however many git servers they announce", async () => {
   const repo = repositoryOf(
     A,

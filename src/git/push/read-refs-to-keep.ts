@@ -58,8 +58,10 @@ async function askForRefsToKeep(
       "None of the git servers tells which branches it has. Somebody who is gone may have pushed some, which would be lost, so nothing was changed. Try again when the servers answer.",
     );
   const kept: PlacedRef[] = [];
-  for (const { instead, isUnconfirmed, madeBefore, ...ref } of findRefsToKeep(latest, copies, earlier)) {
+  const found = findRefsToKeep(latest, copies, earlier);
+  for (const { instead, dropped, isUnconfirmed, madeBefore, ...ref } of found) {
     if (instead !== undefined && !(await isBuiltOn(ref.commitId, instead, pool))) continue;
+    if (dropped !== undefined && (await isBuiltOn(dropped, ref.commitId, pool))) continue;
     if (madeBefore !== undefined && (await isMadeAfter(ref.commitId, madeBefore, pool))) continue;
     if (isUnconfirmed)
       throw new Error(
