@@ -173,7 +173,7 @@ export const journeys: Journeys = {
       ["refs/heads/ransom", await git(repository, ["rev-parse", "main"])],
       ["HEAD", "ref: refs/heads/ransom"],
     ];
-    const ransom = chioma.sign({ kind: 30618, tags });
+    const ransom = chioma.sign({ kind: 30618, created_at: now() + 2_000_000_000, tags });
     for (const { relay } of world.graspServers) {
       await relay.houseRule?.(ransom);
       relay.publish(ransom);

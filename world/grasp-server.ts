@@ -153,7 +153,21 @@ export class GraspServer implements Host {
     }
     const repository = await this.git.repository(path);
     if (!this.states.has(path)) await this.copyFromTeam(repository, path, event);
+    await this.followWhoStays(path, event);
     return undefined;
+  }
+
+  /** What somebody signed who is no longer named counts no more, whatever its date. */
+  private async followWhoStays(path: string, announcement: NostrEvent): Promise<void> {
+    const identifier = tagValue(announcement, "d");
+    const counts = ({ pubkey }: NostrEvent) =>
+      this.repositoriesOf(pubkey, identifier, announcement).includes(path);
+    const current = this.states.get(path);
+    if (!current || counts(current)) return;
+    const newest = this.relay.stored.query([{ kinds: [stateKind], "#d": [identifier] }]).find(counts);
+    if (!newest) return;
+    this.states.set(path, newest);
+    await this.applyState(path, newest);
   }
 
   /** A new maintainer's copy begins with what the others have here. */
@@ -169,9 +183,10 @@ export class GraspServer implements Host {
   }
 
   /** The paths of the repositories here that the author maintains under this identifier. */
-  private repositoriesOf(author: string, identifier: string): string[] {
+  private repositoriesOf(author: string, identifier: string, arriving?: NostrEvent): string[] {
     const announcements = this.relay.stored.query([{ kinds: [announcementKind], "#d": [identifier] }]);
     const byAuthor = new Map(announcements.map((event) => [event.pubkey, event]));
+    if (arriving) byAuthor.set(arriving.pubkey, arriving);
     const isMaintainer = (owner: string) => {
       const maintainers = new Set([owner]);
       for (const pubkey of maintainers) {
