@@ -140,10 +140,12 @@ export function assertMembershipOutcome(
   const isRemoved = (pubkey: string) =>
     wordOf(formerLead)?.listedMembers.includes(pubkey) === false &&
     lastTime(formerLead, pubkey, false) > lastTime(actor, pubkey, true);
-  // Whose own copy names another lead has their role there, and is here only since a colleague belongs to both.
+  // Who keeps their role under another lead, whom their own copy names, was here only since a colleague belongs to both.
   const isElsewhere = (pubkey: string) => {
-    const lead = resolveCopyOf(view, pubkey)?.leadResolution.leadMaintainer;
-    return lead !== undefined && lead !== pubkey && lead !== formerLead;
+    const copy = resolveCopyOf(resolved, pubkey);
+    const lead = copy?.leadResolution.leadMaintainer;
+    const hasAnother = lead !== undefined && lead !== pubkey && lead !== formerLead;
+    return hasAnother && copy?.confirmedMembers.includes(pubkey) === true;
   };
   const lost = without(whoLosesRole(view, resolved), [actor]).filter(
     (pubkey) => !isRemoved(pubkey) && !isElsewhere(pubkey),

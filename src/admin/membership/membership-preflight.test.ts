@@ -675,6 +675,16 @@ test("whoever links two who lead apart can leave one of them: the other one’s 
   expect(repositoryOf(C, ...repository.events).confirmedMaintainers).toEqual([C]);
 });
 
+test("nobody leaves while somebody who names only the former lead belongs to either team through them", () => {
+  const repository = new Announcements([
+    announcement(A, "M A | m B 10 | m C 20"),
+    announcement(B, "M A 0 50 | M B 50 | m B 10 50 | m A 50 | m C 20"),
+    announcement(C, "M B 60 | m C 20 | m D 30"),
+    announcement(D, "M A 40 | m D 40"),
+  ]);
+  expect(() => repository.plan(C, { type: "leave" }, 5000, C)).toThrow(/^d+ would lose their role with you/);
+});
+
 test("a moderator who names only the former lead comes back with them", () => {
   const repository = new Announcements([
     announcement(A, "M A 2000 | m B 0 2000 | o C 10"),
