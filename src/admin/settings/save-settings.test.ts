@@ -59,10 +59,12 @@ const saveFields = (
   own: NostrEvent,
   tags: string[][],
   openServers: OpenServers = async () => undefined,
+  shown = repo,
 ) =>
   saveRepositorySettings(
     {
       repo,
+      shown,
       pubkey: ada.pubkey,
       membership: noMembership,
       openServers,
@@ -149,6 +151,7 @@ test("whoever brings in another git server takes along what somebody gone had pu
   const openServers = async (cloneUrls: readonly string[]) => ({
     probeOnNetwork: async (ids: readonly string[]) =>
       new Set(ids.filter((id) => cloneUrls.includes(String(oldServer)) || id.startsWith("2"))),
+    getCommitHistory: async () => [],
     dispose: () => {},
   });
   const saveWith = (...servers: (string | undefined)[]) =>
@@ -164,6 +167,25 @@ test("whoever brings in another git server takes along what somebody gone had pu
     ["refs/heads/main", "1".repeat(40)],
     clone(oldServer, newServer),
   ]);
+});
+
+test("whoever brings in another git server takes no tag back that the team has, though their own copy names nobody of it", async () => {
+  const by = (author: typeof ada, kind: number, ...tags: string[][]) =>
+    author.sign({ kind, created_at: 1000, tags: [["d", "brook"], ...tags], content: "" });
+  const own = by(ada, REPO_ANNOUNCEMENT_KIND, ["maintainers", ...people], ["clone", String(oldServer)]);
+  const ofBen = by(ben, REPO_ANNOUNCEMENT_KIND, ["maintainers", ...people]);
+  for (const event of [own, by(ben, REPO_STATE_KIND, ["refs/tags/v1", "1".repeat(40)])])
+    eventStore.add(event);
+  const copy = resolveRepositoryView([own], ada.pubkey, "brook");
+  const shown = resolveRepositoryView([own, ofBen], ben.pubkey, "brook");
+  if (!copy || !shown) throw new Error("no repository");
+  const openServers = (async () => ({
+    getCommitHistory: async () => [],
+    dispose() {},
+  })) as unknown as OpenServers;
+  const tags = [...own.tags.slice(0, 2), ["clone", String(oldServer), String(newServer)]];
+  await saveFields(copy, own, tags, openServers, shown);
+  expect(published.splice(0).map(({ kind }) => kind)).toEqual([REPO_ANNOUNCEMENT_KIND]);
 });
 
 test("what another window saved a moment ago is not overwritten, though no relay has told of it", async () => {
@@ -223,6 +245,7 @@ test("a new default branch never takes back what somebody pushed while the maint
     saveRepositorySettings(
       {
         repo,
+        shown: repo,
         pubkey: ada.pubkey,
         openServers: async () => undefined,
         execute: (_request, write) =>

@@ -52,7 +52,10 @@ interface SettingsChanges {
 }
 
 interface SettingsPage {
+  /** As the person's own copy shows it. */
   readonly repo: RepositoryView;
+  /** As the page shows it. */
+  readonly shown: RepositoryView;
   readonly pubkey: string;
   readonly membership: MembershipMutation;
   readonly openServers: OpenServers;
@@ -76,7 +79,7 @@ async function namingWhatFailed(what: string, save: Promise<unknown>): Promise<v
 
 /** Publishes a new announcement, a new default branch, or both. All checks come before the first of them. */
 export async function saveRepositorySettings(
-  { repo, pubkey, membership, openServers, execute }: SettingsPage,
+  { repo, shown, pubkey, membership, openServers, execute }: SettingsPage,
   {
     fields,
     announcementId,
@@ -100,13 +103,15 @@ export async function saveRepositorySettings(
   const announcement =
     fields || roster ? (await check(REPO_ANNOUNCEMENT_KIND, announcementId)).actorEvent : undefined;
   const state = branch === undefined ? undefined : (await check(REPO_STATE_KIND, stateId)).winner;
+  // What the person signs of the branches counts there as well, for more people than their own copy may name.
+  const team = shown.confirmedMaintainers.includes(pubkey) ? shown : repo;
   const currentState = () =>
-    currentReplaceableEvent(REPO_STATE_KIND, pubkey, repo.identifier, repo.confirmedMaintainers);
+    currentReplaceableEvent(REPO_STATE_KIND, pubkey, repo.identifier, team.confirmedMaintainers);
   const remaining = fields && cloneUrlsWith(fields, repo, pubkey);
   /** The git servers are asked once for all that is saved. */
   let reading: Promise<readonly PlacedRef[]> | undefined;
   const readKept = () => {
-    reading ??= readRefsToKeep(repo, currentState(), openServers);
+    reading ??= readRefsToKeep(team, currentState(), openServers);
     return reading;
   };
   const refsToKeep = state ? await readKept() : [];

@@ -62,7 +62,7 @@ export function useSavingSettings(
     const { pubkey } = announcement;
     const openServers: OpenServers = (cloneUrls, signal) =>
       openGitServers(cloneUrls, repo.isPrivate, account, signal);
-    const page = { repo, pubkey, membership, openServers, execute };
+    const page = { repo, shown: resolved.repo, pubkey, membership, openServers, execute };
     try {
       const changed = changes();
       await saveAndFollow(() => saveRepositorySettings(page, { ...changed, acceptsUnreadRelays }), {
