@@ -80,10 +80,7 @@ test("before somebody comes back with a git server of their own, what a colleagu
     cloneUrls: [server],
     graspCloneUrls: [server],
   };
-  const history = [{ hash: "2" }, { hash: "1" }];
-  const getCommitHistory = async (tip: string) =>
-    history.slice(history.findIndex(({ hash }) => hash === tip));
-  const pool = { getCommitHistory, dispose() {} };
+  const pool = { getCommitHistory: async () => [{ hash: "2" }, { hash: "1" }], dispose() {} };
   const findWith = (cloneUrls: string[]) =>
     findBranchesToTakeOver(repo, cloneUrls, latest, () =>
       readRefsToKeep(repo, latest, async () => pool as unknown as GitServerPool),

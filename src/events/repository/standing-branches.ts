@@ -175,12 +175,8 @@ export function mayLackBranches(repo: SignersOf, latest: NostrEvent | undefined)
 interface RefToKeep extends PlacedRef {
   /** The commit that the latest state has for it, and some servers as well, or may: they lag behind, or are ahead. */
   readonly instead?: string;
-  /** The same where no server has it: it was never pushed, or they follow somebody who signed an older one since. */
-  readonly dropped?: string;
   /** Only one server says so, and others that could contradict it don't answer. */
   readonly isUnconfirmed?: boolean;
-  /** Somebody gone signed it, whom git servers may still follow. It isn't the team's if it was made after this time. */
-  readonly madeBefore?: number;
 }
 
 /** What people signed of the branches, beside the latest state. */
@@ -189,10 +185,6 @@ export interface SignedBranches {
   readonly ofTeam: readonly NostrEvent[];
   /** Of whom somebody lists who never belonged here. Many git servers go by the lists alone, and follow them. */
   readonly ofInvited: readonly NostrEvent[];
-  /** Of people who had gone as they signed. */
-  readonly ofFormer: readonly NostrEvent[];
-  /** By then all had gone whose last word doesn't tell any more what they had pushed. */
-  readonly goneSince: number;
 }
 
 /** Whether a git server has nothing but what a state names, some of which may never have been pushed. */
@@ -211,14 +203,13 @@ function hasOnly(refs: ServedCopy["refs"], state: NostrEvent): boolean {
 export function findRefsToKeep(
   latest: NostrEvent | undefined,
   copies: readonly ServedCopy[],
-  { ofTeam, ofInvited, ofFormer, goneSince }: SignedBranches,
+  { ofTeam, ofInvited }: SignedBranches,
 ): RefToKeep[] {
   const keyOf = ({ name, ...place }: PlacedRef) => `${name} ${idOf(place)}`;
   const signed = new Map((latest ? getStateRefs(latest) : []).map((ref) => [ref.name, ref]));
   const isSince = (state: NostrEvent) => !latest || isDatedAhead(latest) || isNewerEvent(state, latest);
   const since = ofTeam.filter(isSince);
   const wasSigned = new Set(since.flatMap(getStateRefs).map(keyOf));
-  const signedAfterLeaving = new Set(ofFormer.flatMap(getStateRefs).map(keyOf));
   // Nobody has pushed to a new server yet.
   const telling = copies.filter(({ refs }) => refs?.size);
   const hostsOf = (some: readonly ServedCopy[]) =>
@@ -259,9 +250,8 @@ export function findRefsToKeep(
     if (!isPushed && (kept.has(ref.name) || !isProven)) continue;
     kept.set(ref.name, {
       ...ref,
-      ...(other && { [isSomeSilent || agreeing.has(keyOf(other)) ? "instead" : "dropped"]: other.commitId }),
+      ...(other && (isSomeSilent || agreeing.has(keyOf(other))) && { instead: other.commitId }),
       ...(isSomeSilent && hosts.length === 1 && !isProven && { isUnconfirmed: true }),
-      ...(signedAfterLeaving.has(key) && !isProven && { madeBefore: goneSince }),
     });
   }
   return [...kept.values()];

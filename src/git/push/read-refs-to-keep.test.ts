@@ -144,34 +144,6 @@ test("nobody signs what only the git server of somebody has whom they remove: it
   });
 });
 
-test.each([
-  ["made before, and signed anew since", 55_000, [{ name: "refs/heads/dev", commitId: "3" }]],
-  ["made since", 69_000, []],
-])(
-  "of a colleague who has left, and whom git servers still follow, the next state takes what they had %s",
-  async (_, timestamp, expected) => {
-    const own = announcement(A, `M A 10 | m B 10 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
-    const repo = repositoryOf(A, own, announcement(B, "M A 10 | m B 10 60000"));
-    servers.refs = [ahead, ahead];
-    relays.states = [
-      sampleEvent({ kind: 30618, pubkey: B, created_at: 70_000, tags: Object.entries(ahead) }),
-    ];
-    const history = async (tip: string) =>
-      (await getCommitHistory(tip)).map((commit) => ({ ...commit, author: { timestamp } }));
-    const pool = { getCommitHistory: history } as unknown as GitServerPool;
-    expect(await readRefsToKeep(repo, latest, pool)).toEqual(expected);
-  },
-);
-
-test("a merge isn't taken back where git servers follow a colleague who signed an older commit as they went", async () => {
-  const own = announcement(A, `M A 10 | m B 10 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
-  const repo = repositoryOf(A, own, announcement(B, "M A 10 | m B 10 60000"));
-  const older = { ...signed, "refs/heads/main": "1" };
-  servers.refs = [older, older];
-  relays.states = [sampleEvent({ kind: 30618, pubkey: B, created_at: 59_100, tags: Object.entries(older) })];
-  expect(await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool)).toEqual([]);
-});
-
 test("a moderator moves no branch, however many git servers they announce", async () => {
   const repo = repositoryOf(
     A,

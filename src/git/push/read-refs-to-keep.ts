@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { isMaintainerAt, provenSpans } from "@/events/authority/authority-at-time";
+import { isMaintainerAt } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { isMaintainerRole, roleRecordStateAt } from "@/events/authority/role-record";
 import {
@@ -13,7 +13,6 @@ import type { PlacedRef } from "@/events/repository/state-event";
 import { isDatedAhead, MOST_CLOCK_LEAD_SECONDS } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
-import { commitTimestamp } from "../objects/commit-text";
 import type { GitServerPool } from "../pool/git-server-pool";
 import { MOST_COMMITS_APART } from "../pool/history-queries";
 import { readRefsNow } from "./push-ref-update";
@@ -58,11 +57,8 @@ async function askForRefsToKeep(
       "None of the git servers tells which branches it has. Somebody who is gone may have pushed some, which would be lost, so nothing was changed. Try again when the servers answer.",
     );
   const kept: PlacedRef[] = [];
-  const found = findRefsToKeep(latest, copies, earlier);
-  for (const { instead, dropped, isUnconfirmed, madeBefore, ...ref } of found) {
+  for (const { instead, isUnconfirmed, ...ref } of findRefsToKeep(latest, copies, earlier)) {
     if (instead !== undefined && !(await isBuiltOn(ref.commitId, instead, pool))) continue;
-    if (dropped !== undefined && (await isBuiltOn(dropped, ref.commitId, pool))) continue;
-    if (madeBefore !== undefined && (await isMadeAfter(ref.commitId, madeBefore, pool))) continue;
     if (isUnconfirmed)
       throw new Error(
         `Only one git server answers now. It has ${shortRefName(ref.name)} where no maintainer has signed it: somebody who is gone may have pushed that, or the server is wrong. Nothing was changed. Try again when the other git servers answer, or take those that are gone for good off the list in the settings.`,
@@ -70,12 +66,6 @@ async function askForRefsToKeep(
     kept.push(ref);
   }
   return kept;
-}
-
-async function isMadeAfter(tip: string, time: number, pool: GitServerPool): Promise<boolean> {
-  const [commit] =
-    (await pool.getCommitHistory(tip, 1, AbortSignal.timeout(OPENING_MS)).catch(() => [])) ?? [];
-  return (commitTimestamp(commit) ?? 0) > time + MOST_CLOCK_LEAD_SECONDS;
 }
 
 async function isBuiltOn(tip: string, commitId: string, pool: GitServerPool): Promise<boolean> {
@@ -89,17 +79,14 @@ async function isBuiltOn(tip: string, commitId: string, pool: GitServerPool): Pr
 const recordsBy = ({ roleHistory }: RepositoryView, pubkey: string) =>
   roleHistory.authorHistories.find(({ author }) => author === pubkey)?.records ?? [];
 
-/** When somebody deleted their copy, ended their role, or stopped naming anybody here. Others may go on listing them. */
+/** When somebody deleted their copy or ended their role. Others may go on listing them, and git servers go by that. */
 function leftAt(repo: RepositoryView, pubkey: string): number | undefined {
-  const own = recordsBy(repo, pubkey).filter(({ role }) => isMaintainerRole(role));
-  const endsOf = (people: readonly string[]) => {
-    const records = own.filter(({ subject }) => people.includes(subject));
-    const hasEnded = records.length > 0 && records.every(({ isOpenEnded }) => !isOpenEnded);
-    return hasEnded ? Math.max(...records.map(({ boundaries }) => Number(boundaries.at(-1)))) : [];
-  };
-  const deletedAt = repo.deletedAnnouncementTimestamps.get(pubkey) ?? [];
-  const ends = [deletedAt, endsOf([pubkey]), endsOf(repo.confirmedMaintainers)].flat();
-  return ends.length > 0 ? Math.min(...ends) : undefined;
+  const own = recordsBy(repo, pubkey).filter(
+    ({ role, subject }) => isMaintainerRole(role) && subject === pubkey,
+  );
+  const hasEnded = own.length > 0 && own.every(({ isOpenEnded }) => !isOpenEnded);
+  const end = hasEnded ? Math.max(...own.map(({ boundaries }) => Number(boundaries.at(-1)))) : undefined;
+  return repo.deletedAnnouncementTimestamps.get(pubkey) ?? end;
 }
 
 /**
@@ -131,16 +118,7 @@ export function findEarlierStates(repo: RepositoryView): SignedBranches {
     ({ pubkey }) =>
       repo.invitedMaintainers.includes(pubkey) && leftAt(repo, pubkey) === undefined && !hasAnswered(pubkey),
   );
-  const untilWhen = (pubkey: string) =>
-    Math.max(provenSpans(roleHistory, "m", pubkey).at(-1)?.[1] ?? 0, leftAt(repo, pubkey) ?? 0);
-  const ofFormer = states.filter((state) => untilWhen(state.pubkey) > 0 && !isOfTeam(state));
-  const gone = [...ofFormer.map(({ pubkey }) => pubkey), ...repo.deletedAnnouncementTimestamps.keys()];
-  return {
-    ofTeam: states.filter(isOfTeam),
-    ofInvited: isProofGone(repo, states) ? [] : ofInvited,
-    ofFormer,
-    goneSince: Math.max(0, ...gone.map(untilWhen)),
-  };
+  return { ofTeam: states.filter(isOfTeam), ofInvited: isProofGone(repo, states) ? [] : ofInvited };
 }
 
 /** With somebody's copy may go what they had signed: then only the git servers tell what they had pushed. */
