@@ -224,8 +224,9 @@ test("whoever was invited a moment ago stays invited when something else is save
 
 test("a new default branch never takes back what somebody pushed while the maintainer approved it", async () => {
   const announcements = [ada, ben].map((author) => announcementBy(author, 1000));
-  const repo = resolveRepositoryView(announcements, ada.pubkey, "docs");
-  if (!repo) throw new Error("no repository");
+  const shown = resolveRepositoryView(announcements, ada.pubkey, "docs");
+  const repo = resolveRepositoryView(announcements.slice(0, 1), ada.pubkey, "docs"); // their own copy may name nobody
+  if (!shown || !repo) throw new Error("no repository");
   const stateAt = (created_at: number, commit: string) =>
     ben.sign({
       kind: REPO_STATE_KIND,
@@ -245,7 +246,7 @@ test("a new default branch never takes back what somebody pushed while the maint
     saveRepositorySettings(
       {
         repo,
-        shown: repo,
+        shown,
         pubkey: ada.pubkey,
         openServers: async () => undefined,
         execute: (_request, write) =>

@@ -153,7 +153,7 @@ export async function saveRepositorySettings(
   const repeated = await RepositoryStateFactory.takeOver(repo.identifier, state, refsToKeep, []);
   const isRepeated = current?.pubkey === pubkey && String(current.tags) === String(repeated.tags);
   const latest = isRepeated ? current : state;
-  const change = actionRunner.run(replaceAction, repo, latest, REPO_STATE_KIND, () =>
+  const change = actionRunner.run(replaceAction, team, latest, REPO_STATE_KIND, () =>
     RepositoryStateFactory.switchHead(latest, branch, refsToKeep),
   );
   await namingWhatFailed("The default branch was", change);
