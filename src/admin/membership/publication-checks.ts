@@ -40,8 +40,7 @@ export async function probeStateCommitsAvailable(
     const ids = unique(state.refs.map(({ commitId }) => commitId));
     const found = await pool.probeOnNetwork(ids, signal);
     for (const { name, commitId: id } of state.refs) {
-      // Some states name the tag itself.
-      if (problem || found.has(id.toLowerCase()) || (await pool.getTaggedObject(id))) continue;
+      if (problem || found.has(id.toLowerCase())) continue;
       problem = signal.aborted
         ? "the servers took too long"
         : `commit ${id} of ${shortRefName(name)} is unavailable`;
@@ -57,7 +56,7 @@ export async function probeStateCommitsAvailable(
       "unavailable_git_object",
       isMove
         ? `The git servers that would be left don’t have all branches and tags (${problem}), so nothing was changed. Keep the old servers on the list, save, and push. Once the new ones have everything, take the old ones off.`
-        : `Not all signed branches can be fetched from the git servers (${problem}), so nothing was changed. Try again when the servers answer. If it is lost for good, a maintainer has to push it again, or to delete it with git.`,
+        : `Not all signed branches can be fetched from the git servers (${problem}), so nothing was changed. Try again when the servers answer. If they don’t have it, a maintainer has to push it there, or to delete it with git.`,
     );
 }
 

@@ -121,15 +121,16 @@ export function MaintainersSection(props: MaintainersSectionProps) {
           <div role="status" className="space-y-1 text-sm">
             <p>Save changes will publish {summary} together.</p>
             {preview && <RosterSideEffects preview={preview} />}
-            {preview && staged.removed.length > 0 && (
-              <BranchesLeftBehind repo={repo} cloneUrls={preview.cloneUrls} />
-            )}
             {preview?.toSign && (
               <BranchChoice
                 branches={preview.toSign}
                 restores={staged.restoresBranches === true}
                 onChoose={(restoresBranches) => onStage({ ...staged, restoresBranches })}
               />
+            )}
+            {/* Last, since it comes later: nothing may move under the pointer. */}
+            {preview && staged.removed.length > 0 && (
+              <BranchesLeftBehind repo={repo} cloneUrls={preview.cloneUrls} />
             )}
           </div>
         )}

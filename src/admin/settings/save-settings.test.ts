@@ -130,7 +130,6 @@ test.each([
   const openServers = async (cloneUrls: readonly string[]) => ({
     probeOnNetwork: async (ids: readonly string[]) =>
       new Set(cloneUrls.some((url) => having.includes(url)) ? ids : []),
-    getTaggedObject: async () => undefined,
     dispose: () => {},
   });
   const save = saveFields(repo, own, announce(ada, newServer).tags, openServers as unknown as OpenServers);
