@@ -101,3 +101,37 @@ test("who deleted a copy of their own, as they were asked to, sees the invitatio
   const shown = resolveRepositoryView([invitation, deletion], ada.pubkey, "fork");
   expect(shown?.invitedMaintainers).toEqual([ben.pubkey]);
 });
+
+test("who deleted by its id alone a copy that the page still remembers sees the invitation that follows, and keeps their past", async () => {
+  const [ada, ben, chioma] = [person("ada"), person("ben"), person("chioma")];
+  const now = Math.floor(Date.now() / 1000);
+  const announce = (by: typeof ada, listed: typeof ada) =>
+    by.sign({
+      kind: 30617,
+      created_at: now - 100,
+      tags: [
+        ["d", "left"],
+        ["M", ada.pubkey],
+        ["m", listed.pubkey, "1000"],
+        ["maintainers", ada.pubkey, listed.pubkey],
+      ],
+    });
+  const [own, ofChioma, ofBen] = [announce(ada, chioma), announce(chioma, ben), announce(ben, ben)];
+  const deletion = ben.sign({ kind: 5, created_at: now - 10, tags: [["e", ofBen.id]] });
+  const relay = await startRelay(own, ofChioma, deletion);
+  for (const setting of [lookupRelaysSetting, gitIndexRelaysSetting]) setting.next([relay.url]);
+  extraRelaysSetting.next([]);
+  const relaysOfBen = ben.sign({ kind: 10002, tags: [["r", relay.url]] });
+  for (const event of [own, ofChioma, ofBen, deletion, relaysOfBen]) eventStore.add(event);
+  const view = resolveRepositoryView([own, ofChioma, ofBen, deletion], ada.pubkey, "left");
+  if (!view) throw new Error("no repository");
+
+  const options = { pageRelays: [], absentAuthors: [], focusedOutboxRelays: [], repositoryRelays: [] };
+  const intent = { type: "add", targetPubkey: ben.pubkey } as const;
+  const known = await loadMembershipRelayView(view, ada.pubkey, intent, options);
+  const change = { actor: ada.pubkey, intent, graspServers: [], now };
+  const invitation = ada.sign(preflightMembershipIntent(known, change).template);
+  expect(invitation.tags).toContainEqual(["m", ben.pubkey, "1000", `${now - 10}`, `${now}`]);
+  const shown = resolveRepositoryView([invitation, ofChioma, ofBen, deletion], ada.pubkey, "left");
+  expect(shown?.invitedMaintainers).toEqual([ben.pubkey]);
+});

@@ -144,7 +144,7 @@ export async function loadMembershipRelayView(
     if (authors.size === size) break;
   }
 
-  const { announcements, states, deletions } = storedEvents([...authors], identifier);
+  const { announcements, states, deletions } = storedEvents([...authors], view);
   const deletedEarlier = knownAnnouncements(view).filter((event) => isDeletedByAuthor(event, deletions));
   const resolved = resolveRepositoryView(
     [...announcements, ...deletedEarlier, ...deletions],
@@ -274,9 +274,12 @@ function filtersForDeletions(
   ];
 }
 
-function storedEvents(authors: readonly string[], identifier: string) {
+/** The store drops what was deleted, and only the page still knows the ids. */
+function storedEvents(authors: readonly string[], view: RepositoryView) {
+  const { identifier } = view;
   const held = heldEvents(authors, identifier);
-  const deletions = deletionTombstones.find(filtersForDeletions(authors, identifier, held));
+  const known = [...held, ...knownAnnouncements(view)];
+  const deletions = deletionTombstones.find(filtersForDeletions(authors, identifier, known));
   const current = held.filter((event) => !isDeletedByAuthor(event, deletions));
   return {
     deletions,
