@@ -1,5 +1,5 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
 import {
   authorisedMembersAt,
   isAuthorisedAt,
@@ -309,6 +309,20 @@ it("goes on counting who followed a lead that now follows somebody else, and has
   );
   expect(names(confirmedMaintainers)).toBe("B");
   expect([80, 200].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual(["BC", "B"]);
+});
+
+it("counts on an open page who followed a former lead as soon as the end of their role has come, which was dated ahead", () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: 900_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  const { roleHistory } = repositoryOf(
+    B,
+    announcement(A, "M A 0 100 | M B 100 | m A 100 | m C 10 100"),
+    announcement(B, "M A 0 50 | M B 50 | m B 0 50 | m A 0 60 | m C 10 1000"),
+    announcement(C, "M A 20 | m C 20"),
+  );
+  expect(names(authorisedMembersAt(roleHistory, 200))).toBe("B");
+  vi.setSystemTime(1_000_000);
+  expect(names(authorisedMembersAt(roleHistory, 200))).toBe("BC");
 });
 
 it("gives a former lead no say who has deleted their copy, and begins anew without naming anybody", () => {

@@ -162,7 +162,8 @@ function authorityAt(history: RoleHistory, time: number, isNow: boolean): Author
 /** Authority changes only where an interval of some record starts or ends, so there is one answer between two. */
 class AuthorityTimeline {
   private readonly changes: readonly number[];
-  private readonly answers = new Map<number, Authority>();
+  /** The time now becomes the past as soon as a role begins or ends that was dated ahead. */
+  private readonly answers = { past: new Map<number, Authority>(), now: new Map<number, Authority>() };
 
   constructor(private readonly history: RoleHistory) {
     const records = history.authorHistories.flatMap((author) => author.records);
@@ -174,11 +175,12 @@ class AuthorityTimeline {
 
   at(time: number): Authority {
     const interval = this.intervalOf(time);
-    let answer = this.answers.get(interval);
+    const isNow = (this.changes[interval] ?? Number.POSITIVE_INFINITY) > unixNow();
+    const answers = this.answers[isNow ? "now" : "past"];
+    let answer = answers.get(interval);
     if (!answer) {
-      const isNow = (this.changes[interval] ?? Number.POSITIVE_INFINITY) > unixNow();
       answer = authorityAt(this.history, time, isNow);
-      this.answers.set(interval, answer);
+      answers.set(interval, answer);
     }
     return answer;
   }
