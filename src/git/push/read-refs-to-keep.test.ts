@@ -142,6 +142,8 @@ test("nobody signs what only the git server of somebody has whom they remove: it
     kept: [{ name: "refs/tags/v3", commitId: "1" }],
     leftBehind: [{ name: "refs/tags/v4", commitId: "4" }],
   });
+  servers.refs[0] = undefined; // it doesn't answer now, and may have both
+  expect((await readRefsAfterMove(repo, ahead, [ofLead], openServers)).kept).toHaveLength(2);
 });
 
 test("a moderator moves no branch, however many git servers they announce", async () => {

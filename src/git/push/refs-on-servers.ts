@@ -98,5 +98,10 @@ export async function readRefsAfterMove(
   const refs = await readRefsToKeep(repo, latest, openServers);
   const going = without(repo.cloneUrls, staying);
   const leftBehind = await findLeftBehind(refs, going, staying, openServers);
+  if (leftBehind.length === 0) return { kept: refs, leftBehind };
+  // Whichever doesn't answer now may have it as well, and would drop what nobody signs.
+  const following = staying.filter(isGraspCloneUrl);
+  const served = await withServers(openServers, following, (pool) => readRefsNow(pool, following));
+  if (served?.includes(undefined)) return { kept: refs, leftBehind: [] };
   return { kept: without(refs, leftBehind), leftBehind };
 }
