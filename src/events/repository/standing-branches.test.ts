@@ -70,7 +70,8 @@ test("what somebody gone had pushed is kept though the copies of who came since 
     refs: served({ ...latestRefs(), ...refs }),
     isOfLead: owner === A,
   });
-  const copies = [copy(A, pushed), copy(B, { "refs/heads/mine": "8" }), copy(C, {})];
+  const before = { "refs/heads/dev": "0" }; // they had been here once
+  const copies = [copy(A, pushed), copy(B, { ...before, "refs/heads/mine": "8" }), copy(C, before)];
   const kept = findRefsToKeep(latest, copies, signedBy([])).map(({ name, commitId }) => [name, commitId]);
   expect(kept).toEqual([
     ["refs/heads/dev", "3"],

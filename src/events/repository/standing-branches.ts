@@ -233,18 +233,16 @@ export function findRefsToKeep(
   );
   const asSigned = new Set(Array.from(signed.values(), keyOf));
   const others = [...agreeing].filter(([key]) => !asSigned.has(key));
-  const versions = groupBy(others, ([, [{ ref }]]) => ref.name);
+  // On one server, the copy of who has just come may still be what they had before, or lack what others had pushed. That of
+  // the lead never was anybody else's, and has the last word.
+  const ofLead = others.filter(([, group]) => group.some(({ copy }) => copy?.isOfLead));
   const kept = new Map<RefName, RefToKeep>();
-  for (const [key, group] of others) {
+  for (const [key, group] of [...without(others, ofLead), ...ofLead]) {
     const { ref } = group[0];
     const other = signed.get(ref.name);
     const saying = group.flatMap(({ copy }) => (copy && witnesses.includes(copy) ? copy : []));
     const hosts = hostsOf(saying);
-    // On one server, the copy of who has just come may still be what they had before, or lack what others had pushed. That
-    // of the lead never was anybody else's.
-    const isDisputed = (versions.get(ref.name)?.length ?? 0) > 1;
-    const isKnown =
-      2 * saying.length > telling.length || (!isDisputed && saying.some(({ isOfLead }) => isOfLead));
+    const isKnown = 2 * saying.length > telling.length || saying.some(({ isOfLead }) => isOfLead);
     const isPushed = 2 * hosts.length > hostCount && isKnown;
     const isProven = wasSigned.has(key);
     if (!isPushed && (kept.has(ref.name) || !isProven)) continue;
