@@ -2,7 +2,7 @@ import { npubEncode } from "nostr-tools/nip19";
 import type { NostrEvent } from "nostr-tools/pure";
 import { beforeEach, expect, test, vi } from "vitest";
 import { resolveCopyOf } from "@/events/authority/resolve-repository";
-import { A, announcement, B, C, deletion, repositoryOf } from "@/events/authority/test-announcements";
+import { A, announcement, B, C, D, deletion, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import type { GitServerPool } from "../pool/git-server-pool";
 import { readRefsToKeep } from "./read-refs-to-keep";
@@ -179,4 +179,15 @@ test("whoever accepts an invitation moves no branch to that of their fork where 
   relays.states = [state];
   const pool = { getCommitHistory } as unknown as GitServerPool;
   expect(await readRefsToKeep(repo, latest, pool)).toEqual([]);
+});
+
+test("a merge stays of a colleague who leads on alone, and had followed the former lead only", async () => {
+  const [clone] = urlsOf(A, ["one"]);
+  const own = announcement(A, `M D 10 20000 | M A 20000 | m A 10 | m B 10 | clone ${clone}`);
+  const former = announcement(D, "M D 10 | m B 10 | m A 10");
+  const repo = repositoryOf(A, own, announcement(B, "M B 10 | m D 10 60000"), former);
+  servers.refs = [ahead];
+  relays.states = [sampleEvent({ kind: 30618, pubkey: B, created_at: 61_000, tags: Object.entries(ahead) })];
+  const kept = await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool);
+  expect(kept).toEqual([{ name: "refs/heads/dev", commitId: "3" }]);
 });

@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { isMaintainerAt } from "@/events/authority/authority-at-time";
+import { isMaintainerAt, provenSpans } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { isMaintainerRole, roleRecordStateAt } from "@/events/authority/role-record";
 import {
@@ -109,14 +109,9 @@ export function findEarlierStates(repo: RepositoryView): SignedBranches {
     // A date that no clock shows yet doesn't tell when that was.
     return isDatedAhead(state) ? isListedAt(pubkey, end) : time <= end && isListedAt(pubkey, time);
   };
-  // Whoever left or leads apart names those whom they had followed, if only for the past.
-  const hasAnswered = (pubkey: string) =>
-    recordsBy(repo, pubkey).some(
-      ({ subject }) => subject !== pubkey && confirmedMaintainers.includes(subject),
-    );
   const ofInvited = states.filter(
     ({ pubkey }) =>
-      repo.invitedMaintainers.includes(pubkey) && leftAt(repo, pubkey) === undefined && !hasAnswered(pubkey),
+      repo.invitedMaintainers.includes(pubkey) && provenSpans(roleHistory, "m", pubkey).length === 0,
   );
   return { ofTeam: states.filter(isOfTeam), ofInvited: isProofGone(repo, states) ? [] : ofInvited };
 }
