@@ -57,6 +57,7 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
   const { execute } = useRepositoryReplaceablePreflight(resolved);
   const account = useSignerAccount();
   const [drafts, setDrafts] = useState(() => draftsOf(announcement));
+  const [now] = useState(unixNow);
   const nextKey = useRef(announcement.tags.length);
   /** How much has to be read before what the person is being asked to confirm. */
   const [askedNeeds, setAskedNeeds] = useState<"most" | "nothing">();
@@ -133,6 +134,10 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
           Each record is role pubkey followed by alternating interval start/end timestamps (unix seconds). No
           boundaries means active for the whole history; an odd number of boundaries means currently active. A
           trailing <code>defer</code> is only meaningful on records for other people.
+        </p>
+        <p className="text-sm text-muted">
+          To end a role now, add <code>{now}</code> to its boundaries, or <code>0 {now}</code> where it has
+          none.
         </p>
         <ol className="space-y-3">
           {drafts.map((draft, position) => (

@@ -259,7 +259,7 @@ function refuseJoiningElsewhere(
 
 /** Who comes or goes must not move the branches. */
 function findBranchesToSign(
-  { view, states, roster, actor, now }: Preflight,
+  { view, states, roster, actor }: Preflight,
   resolved: RepositoryView,
 ): BranchesToSign | undefined {
   const after = [...resolved.confirmedMaintainers, ...(roster?.addPubkeys ?? [])];
@@ -291,6 +291,6 @@ function findBranchesToSign(
   if (resolved.confirmedMaintainers.includes(actor)) return { ...branches, rival: branches.older };
   return refuseMembershipMutation(
     "state_conflict",
-    `You were the last to change the branches: without you, they would go back to an older state. Once another maintainer has merged or pushed something, this can be done. In advanced repair it can be done at once: add ${now}, the time now, to the boundaries of the record about you.`,
+    "You were the last to change the branches: without you, they would go back to an older state. Once another maintainer has merged or pushed something, this can be done. In advanced repair it can be done at once: end the record about you there.",
   );
 }
