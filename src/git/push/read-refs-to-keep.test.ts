@@ -181,13 +181,24 @@ test("whoever accepts an invitation moves no branch to that of their fork where 
   expect(await readRefsToKeep(repo, latest, pool)).toEqual([]);
 });
 
-test("a merge stays of a colleague who leads on alone, and had followed the former lead only", async () => {
-  const [clone] = urlsOf(A, ["one"]);
-  const own = announcement(A, `M D 10 20000 | M A 20000 | m A 10 | m B 10 | clone ${clone}`);
-  const former = announcement(D, "M D 10 | m B 10 | m A 10");
-  const repo = repositoryOf(A, own, announcement(B, "M B 10 | m D 10 60000"), former);
+test.each([
+  [
+    "leads on alone, and had followed the former lead only",
+    "M D 10 20000 | M A 20000 | m A 10 | m B 10",
+    [announcement(B, "M B 10 | m D 10 60000"), announcement(D, "M D 10 | m B 10 | m A 10")],
+  ],
+  [
+    "had followed somebody who deleted their copy",
+    "M A 10 | m B 10 | m C 10",
+    [announcement(B, "M C 10 | m B 10 | m A 10 defer"), deletion(C, 60_000, ["a", `30617:${C}:docs`])],
+  ],
+])("a merge stays of a colleague who %s", async (_, records, others) => {
+  const own = announcement(A, `${records} | clone ${urlsOf(A, ["one"])[0]}`);
+  const repo = repositoryOf(A, own, ...others);
+  const stateOf = (pubkey: string, time: number, refs: Refs) =>
+    sampleEvent({ kind: 30618, pubkey, created_at: time, tags: Object.entries(refs) });
   servers.refs = [ahead];
-  relays.states = [sampleEvent({ kind: 30618, pubkey: B, created_at: 61_000, tags: Object.entries(ahead) })];
+  relays.states = [stateOf(B, 61_000, ahead), stateOf(C, 40_000, signed)];
   const kept = await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool);
   expect(kept).toEqual([{ name: "refs/heads/dev", commitId: "3" }]);
 });

@@ -109,9 +109,15 @@ export function findEarlierStates(repo: RepositoryView): SignedBranches {
     // A date that no clock shows yet doesn't tell when that was.
     return isDatedAhead(state) ? isListedAt(pubkey, end) : time <= end && isListedAt(pubkey, time);
   };
+  // Whose colleague has deleted the copy that linked them names people here all the same.
+  const hasAnswered = (pubkey: string) =>
+    recordsBy(repo, pubkey).some(
+      ({ subject }) => subject !== pubkey && confirmedMaintainers.includes(subject),
+    );
+  const hasBelonged = (pubkey: string) =>
+    provenSpans(roleHistory, "m", pubkey).length > 0 || hasAnswered(pubkey);
   const ofInvited = states.filter(
-    ({ pubkey }) =>
-      repo.invitedMaintainers.includes(pubkey) && provenSpans(roleHistory, "m", pubkey).length === 0,
+    ({ pubkey }) => repo.invitedMaintainers.includes(pubkey) && !hasBelonged(pubkey),
   );
   return { ofTeam: states.filter(isOfTeam), ofInvited: isProofGone(repo, states) ? [] : ofInvited };
 }
