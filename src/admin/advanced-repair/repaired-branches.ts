@@ -143,14 +143,16 @@ export async function readRepairedBranches(
   openServers: OpenServers,
 ): Promise<RepairedBranches> {
   const { pubkey } = announcement;
-  const noChange = {
+  const nothing = {
     takeOver: undefined,
     areRecordsFirst: false,
     fallBack: undefined,
     dropped: [],
+    onlyThere: [],
+    leftBehind: [],
+    toPush: [],
     isUnread: false,
   };
-  const nothing = { ...noChange, onlyThere: [], leftBehind: [], toPush: [] };
   const { announcements, states } = await readNamed(repo, simulated);
   const team = repairedTeam(repo, announcement, simulated, announcements);
   if (!team) return nothing;

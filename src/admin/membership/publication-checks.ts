@@ -39,12 +39,11 @@ export async function probeStateCommitsAvailable(
       );
     const ids = unique(state.refs.map(({ commitId }) => commitId));
     const found = await pool.probeOnNetwork(ids, signal);
-    for (const { name, commitId: id } of state.refs) {
-      if (problem || found.has(id.toLowerCase())) continue;
+    const missing = state.refs.find(({ commitId }) => !found.has(commitId.toLowerCase()));
+    if (missing)
       problem = signal.aborted
         ? "the servers took too long"
-        : `commit ${id} of ${shortRefName(name)} is unavailable`;
-    }
+        : `commit ${missing.commitId} of ${shortRefName(missing.name)} is unavailable`;
   } catch (error) {
     if (error instanceof RepositoryMembershipMutationRefusal) throw error;
     problem = error instanceof Error ? error.message : String(error);

@@ -8,6 +8,13 @@ import { person } from "../../../world/people";
 import { preflightMembershipIntent } from "./membership-preflight";
 import { loadMembershipRelayView } from "./relay-view";
 
+const options = { pageRelays: [], absentAuthors: [], focusedOutboxRelays: [], repositoryRelays: [] };
+
+function askOnly(relay: string): void {
+  for (const setting of [lookupRelaysSetting, gitIndexRelaysSetting]) setting.next([relay]);
+  extraRelaysSetting.next([]);
+}
+
 test("who is invited back brings no branches that they dated ahead and deleted since", async () => {
   const [ada, ben] = [person("ada"), person("ben")];
   const ahead = Math.floor(Date.now() / 1000) + 1_000_000_000;
@@ -15,9 +22,7 @@ test("who is invited back brings no branches that they dated ahead and deleted s
   const relay = await startRelay(
     ben.sign({ kind: 5, created_at: ahead, tags: [["e", state.id]] }), // its address couldn't be used again
   );
-  lookupRelaysSetting.next([relay.url]);
-  gitIndexRelaysSetting.next([relay.url]);
-  extraRelaysSetting.next([]);
+  askOnly(relay.url);
   const [announcement, ofBen] = [ada, ben].map((by) =>
     by.sign({
       kind: 30617,
@@ -33,7 +38,6 @@ test("who is invited back brings no branches that they dated ahead and deleted s
   const view = resolveRepositoryView([announcement], ada.pubkey, "docs");
   if (!view) throw new Error("no repository");
 
-  const options = { pageRelays: [], absentAuthors: [], focusedOutboxRelays: [], repositoryRelays: [] };
   const intent = { type: "add", targetPubkey: ben.pubkey } as const;
   const { states } = await loadMembershipRelayView(view, ada.pubkey, intent, options);
   expect(states).toEqual([]);
@@ -53,16 +57,13 @@ test("whoever is invited belongs to the team that others lead today, not when th
   const latest = announce(chioma, ada, 2000);
   const relay = await startRelay(latest);
   const lists = [ben, chioma].map((by) => by.sign({ kind: 10002, tags: [["r", relay.url]] }));
-  lookupRelaysSetting.next([relay.url]);
-  gitIndexRelaysSetting.next([relay.url]);
-  extraRelaysSetting.next([]);
+  askOnly(relay.url);
   const own = announce(ada, ada, 1000);
   for (const event of [own, announce(ben, chioma, 1000), announce(chioma, chioma, 1000), ...lists])
     eventStore.add(event);
   const view = resolveRepositoryView([own], ada.pubkey, "notes");
   if (!view) throw new Error("no repository");
 
-  const options = { pageRelays: [], absentAuthors: [], focusedOutboxRelays: [], repositoryRelays: [] };
   const intent = { type: "add", targetPubkey: ben.pubkey } as const;
   const { announcements } = await loadMembershipRelayView(view, ada.pubkey, intent, options);
   expect(announcements.find(({ pubkey }) => pubkey === chioma.pubkey)?.id).toBe(latest.id);
@@ -86,14 +87,12 @@ test("who deleted a copy of their own, as they were asked to, sees the invitatio
   const address = `30617:${ben.pubkey}:fork`;
   const deletion = ben.sign({ kind: 5, created_at: now - 10, tags: [["a", address]] });
   const relay = await startRelay(own, deletion);
-  for (const setting of [lookupRelaysSetting, gitIndexRelaysSetting]) setting.next([relay.url]);
-  extraRelaysSetting.next([]);
+  askOnly(relay.url);
   const ofBen = ben.sign({ kind: 10002, tags: [["r", relay.url]] });
   for (const event of [own, announce(ben, "b"), ofBen]) eventStore.add(event);
   const view = resolveRepositoryView([own], ada.pubkey, "fork");
   if (!view) throw new Error("no repository");
 
-  const options = { pageRelays: [], absentAuthors: [], focusedOutboxRelays: [], repositoryRelays: [] };
   const intent = { type: "add", targetPubkey: ben.pubkey } as const;
   const known = await loadMembershipRelayView(view, ada.pubkey, intent, options);
   const change = { actor: ada.pubkey, intent, graspServers: [], now };
@@ -119,14 +118,12 @@ test("who deleted by its id alone a copy that the page still remembers sees the 
   const [own, ofChioma, ofBen] = [announce(ada, chioma), announce(chioma, ben), announce(ben, ben)];
   const deletion = ben.sign({ kind: 5, created_at: now - 10, tags: [["e", ofBen.id]] });
   const relay = await startRelay(own, ofChioma, deletion);
-  for (const setting of [lookupRelaysSetting, gitIndexRelaysSetting]) setting.next([relay.url]);
-  extraRelaysSetting.next([]);
+  askOnly(relay.url);
   const relaysOfBen = ben.sign({ kind: 10002, tags: [["r", relay.url]] });
   for (const event of [own, ofChioma, ofBen, deletion, relaysOfBen]) eventStore.add(event);
   const view = resolveRepositoryView([own, ofChioma, ofBen, deletion], ada.pubkey, "left");
   if (!view) throw new Error("no repository");
 
-  const options = { pageRelays: [], absentAuthors: [], focusedOutboxRelays: [], repositoryRelays: [] };
   const intent = { type: "add", targetPubkey: ben.pubkey } as const;
   const known = await loadMembershipRelayView(view, ada.pubkey, intent, options);
   const change = { actor: ada.pubkey, intent, graspServers: [], now };

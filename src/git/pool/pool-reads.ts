@@ -261,7 +261,7 @@ export class PoolReads {
   }
 
   /** What a tag stands for in the end, though other tags may lie between; any other object stands for itself. */
-  async getTaggedObject(objectId: string): Promise<TaggedObject | undefined> {
+  protected async getTaggedObject(objectId: string): Promise<TaggedObject | undefined> {
     let id = objectId;
     for (let step = 0; step < MOST_NESTED_TAGS; step++) {
       const tag = await this.getTag(id);
