@@ -729,7 +729,15 @@ describe("a refusal names what helps", () => {
       [],
       A,
       { type: "add", targetPubkey: C },
-      new RegExp(`you would join by this. Ask ${C} .* to choose ${A} as the lead`),
+      new RegExp(`would become one by this. Ask ${C} .* to choose ${A} as the lead`),
+    ],
+    [
+      "whoever leads a repository of their own, and lists somebody here, would belong to both at once",
+      [announcement(A, "M A | m B"), announcement(B, "maintainers A B"), announcement(C, "M C | m B 10")],
+      [],
+      A,
+      { type: "add", targetPubkey: C },
+      new RegExp(`${C} leads a repository of their own.* Ask ${C} .* to choose ${A} as the lead`),
     ],
     [
       "the same where that team has no lead",

@@ -86,7 +86,7 @@ export function preflightMembershipIntent(
   assertIntentRoleEffect(preflight.own, simulated, intent, preflight.lead);
   let toSign: BranchesToSign | undefined;
   if (intent.type !== "repair-self-defer") {
-    refuseJoiningElsewhere(preflight, (target) =>
+    refuseJoiningElsewhere(preflight, resolved, (target) =>
       [announcements, after].map((events) => resolveFor(target, events)),
     );
     assertMembershipOutcome(view, resolved, intent, actor);
@@ -226,6 +226,7 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
  */
 function refuseJoiningElsewhere(
   { actor, roster, view, states }: Preflight,
+  resolved: RepositoryView,
   beforeAndAfter: (pubkey: string) => readonly (RepositoryView | undefined)[],
 ): void {
   const latestOf = ({ confirmedMaintainers }: RepositoryView) =>
@@ -243,7 +244,9 @@ function refuseJoiningElsewhere(
     }
     const others = without(before.confirmedMaintainers, [target]);
     const isTeam = lead === undefined ? others.length > 0 : lead !== actor;
-    if (!isTeam || !after?.confirmedMaintainers.includes(actor)) continue;
+    const isJoined =
+      after?.confirmedMaintainers.includes(actor) || resolved.confirmedMaintainers.includes(target);
+    if (!isTeam || !isJoined) continue;
     const place =
       lead === undefined
         ? `maintains a repository of this name with ${others.join(", ")}`
@@ -252,7 +255,7 @@ function refuseJoiningElsewhere(
           : `belongs to the repository that ${lead} leads`;
     refuseMembershipMutation(
       "membership_side_effect",
-      `${target} ${place}, which you would join by this. Ask ${target} to open your copy of this repository, and to choose ${actor} as the lead in advanced repair there. Then invite them.`,
+      `${target} ${place}, and the two would become one by this. Ask ${target} to open your copy of this repository, and to choose ${actor} as the lead in advanced repair there. Then invite them.`,
     );
   }
 }
