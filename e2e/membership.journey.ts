@@ -265,15 +265,29 @@ export const journeys: Journeys = {
     await expectMaintainers(visitor, "Ada", "Ben", "Chioma", "Elif");
   },
 
-  "the lead is handed over, the new lead first": async ({ world, visitor }) => {
+  "the lead is handed over, the new lead first, who takes over what the former one still changed": async ({
+    world,
+    visitor,
+  }) => {
     announceReedbed(world, [[ada, ben, chioma], [ben], [chioma]]);
     const leading = await openOwnCopy(visitor, ben, "reedbed/settings/advanced");
     await chooseLead(leading, "You lead");
     await leading.getByText("Replacement published.").waitFor();
-    const former = await openOwnCopy(visitor, ada, "reedbed/settings/advanced");
+    const former = await openSettings(visitor, ada);
+    await former.getByText("Ben Achterberg offers to lead this repository").waitFor();
+    await remove(former, chioma);
+    await save(former);
+    await former.goto(`${reedbed}/settings/advanced`);
     await chooseLead(former, "Ben Achterberg leads");
     await former.waitForURL(`**/${ben.npub}/reedbed/**`);
     await expectMaintainers(visitor, "Ben", "Ada", "Chioma");
+
+    await leading.goto(`/${ben.npub}/reedbed/settings`);
+    await leading.getByText("Since you took the lead, Ada Quill has removed Chioma Eze.").waitFor();
+    await expectAccessible(leading);
+    await leading.getByRole("button", { name: "Do the same" }).click();
+    await save(leading);
+    await expectMaintainers(visitor, "Ben", "Ada");
   },
 
   "the lead deletes a repository, and a colleague carries it on until decisions count again": async ({

@@ -5,13 +5,13 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { type ReactNode, useId, useMemo, useState } from "react";
 import { combineLatest, map } from "rxjs";
 import { AdvancedRepairLink } from "@/admin/membership/advanced-repair-link";
+import { successorsOf } from "@/admin/membership/lead-handover";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import { invitedOrPresent, mayEditRoster, removableBy } from "@/admin/membership/own-list";
 import { RefusalText } from "@/admin/membership/refusal-text";
 import { previewRosterChange } from "@/admin/membership/roster-preview";
 import { listedByMap } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { otherLeads } from "@/events/authority/succession";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { countedText } from "@/lib/number-text";
@@ -28,6 +28,7 @@ import { BranchChoice } from "./branch-choice";
 import { BranchesLeftBehind } from "./branches-left-behind";
 import { LeadMaintainerRow, LeadPill } from "./lead-maintainer-help";
 import { LeaveRepository } from "./leave-repository";
+import { MissedChanges } from "./missed-changes";
 import { RosterSideEffects } from "./roster-side-effects";
 import type { StagedRoster } from "./staged-roster";
 import { UserSearchInput } from "./user-search-input";
@@ -51,10 +52,7 @@ export function MaintainersSection(props: MaintainersSectionProps) {
   const isWide = isTeam || discoveryPubkeys.length > 2;
   const isBusy = !membership.enabled || membership.pendingIntent !== undefined;
   const mayEdit = mayEditRoster(repo);
-  const successors =
-    lead === selectedMaintainer
-      ? otherLeads(repo, lead).filter((pubkey) => confirmedMaintainers.includes(pubkey))
-      : [];
+  const successors = lead === selectedMaintainer ? successorsOf(repo, lead) : [];
   const summary = [
     ...counted(staged.invited.length, "invitation"),
     ...counted(staged.removed.length, "removal"),
@@ -94,6 +92,7 @@ export function MaintainersSection(props: MaintainersSectionProps) {
             you change the list.
           </p>
         ))}
+        <MissedChanges repo={repo} staged={staged} onStage={onStage} isBusy={isBusy} />
         {mayEdit ? (
           <InvitationEditor
             repo={repo}

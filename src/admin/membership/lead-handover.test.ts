@@ -1,0 +1,35 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import { expect, test } from "vitest";
+import { listedMaintainerPubkeys } from "@/events/authority/announcement-roles";
+import { A, announcement, B, C, D, repositoryOf } from "@/events/authority/test-announcements";
+import { sampleEvent } from "@/events/sample-event";
+import { missedChanges, successorsOf } from "./lead-handover";
+import { recordsUnderLead } from "./records-under-lead";
+import { buildChangedRosterTags, type RosterChange } from "./roster-role-tags";
+
+test("the new lead learns whom the former one invited and removed until they followed, and only of that", () => {
+  const copies = new Map([A, B, C].map((each) => [each, announcement(each, "M A 10 | m B 10 | m C 10", 10)]));
+  const copyOf = (pubkey: string) => repositoryOf(pubkey, ...copies.values());
+  const write = (pubkey: string, time: number, roles: (own: NostrEvent) => string[][]) => {
+    const own = copies.get(pubkey) ?? announcement(pubkey, "");
+    const next = sampleEvent({ ...own, created_at: time, tags: [["d", "docs"], ...roles(own)] });
+    const listed = ["maintainers", ...listedMaintainerPubkeys(next)];
+    copies.set(pubkey, { ...next, tags: [...next.tags, listed] });
+  };
+  const follow = (pubkey: string, lead: string, time: number) =>
+    write(pubkey, time, (own) => recordsUnderLead(own, lead, copyOf(pubkey), time));
+  const change = (pubkey: string, time: number, roster: RosterChange) =>
+    write(pubkey, time, (own) =>
+      buildChangedRosterTags(own, roster, { view: copyOf(pubkey), announcements: [], deletions: [] }, time),
+    );
+  const missed = { addPubkeys: [D], removePubkeys: [C] };
+
+  follow(B, B, 50);
+  expect([successorsOf(copyOf(A), A), successorsOf(copyOf(B), B)]).toEqual([[B], []]);
+  expect([missedChanges(copyOf(A)), missedChanges(copyOf(B))]).toEqual([[], []]);
+  change(A, 60, missed);
+  follow(A, B, 70);
+  expect(missedChanges(copyOf(B))).toEqual([{ by: A, ...missed }]);
+  change(B, 80, missed);
+  expect(missedChanges(copyOf(B))).toEqual([]);
+});

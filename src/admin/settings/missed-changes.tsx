@@ -1,0 +1,53 @@
+import { missedChanges } from "@/admin/membership/lead-handover";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { UserName, UserNames } from "@/identity/people/user-link";
+import { without } from "@/lib/sets";
+import { Button } from "@/ui/controls/button";
+import type { StagedRoster } from "./staged-roster";
+
+interface MissedChangesProps {
+  repo: RepositoryView;
+  staged: StagedRoster;
+  onStage: (staged: StagedRoster) => void;
+  isBusy: boolean;
+}
+
+/** Whom former leads have invited and removed who hadn't followed yet: the new lead can do the same with one press. */
+export function MissedChanges({ repo, staged, onStage, isBusy }: MissedChangesProps) {
+  return missedChanges(repo).map(({ by, addPubkeys, removePubkeys }) => {
+    const invited = without(addPubkeys, staged.invited);
+    const removed = without(removePubkeys, staged.removed);
+    if (invited.length + removed.length === 0) return null;
+    const doTheSame = () =>
+      onStage({
+        ...staged,
+        invited: [...staged.invited, ...invited],
+        removed: [...staged.removed, ...removed],
+      });
+    return (
+      <div
+        key={by}
+        className="flex flex-wrap items-center gap-x-3 gap-y-2 rounded-md bg-warning-soft px-3 py-2 text-sm"
+      >
+        <p className="min-w-0 flex-1 basis-64">
+          Since you took the lead, <UserName pubkey={by} /> has{" "}
+          {invited.length > 0 && (
+            <>
+              invited <UserNames pubkeys={invited} />
+            </>
+          )}
+          {invited.length > 0 && removed.length > 0 && ", and "}
+          {removed.length > 0 && (
+            <>
+              removed <UserNames pubkeys={removed} />
+            </>
+          )}
+          . Your list doesn’t have that yet.
+        </p>
+        <Button variant="outline" size="sm" disabled={isBusy} onClick={doTheSame}>
+          Do the same
+        </Button>
+      </div>
+    );
+  });
+}
