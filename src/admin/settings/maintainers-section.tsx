@@ -129,11 +129,7 @@ export function MaintainersSection(props: MaintainersSectionProps) {
             )}
             {/* Last, since it comes later: nothing may move under the pointer. */}
             {preview && staged.removed.length > 0 && (
-              <BranchesLeftBehind
-                repo={repo}
-                cloneUrls={preview.cloneUrls}
-                restored={staged.restoresBranches ? preview.toSign?.older : undefined}
-              />
+              <BranchesLeftBehind repo={repo} cloneUrls={preview.cloneUrls} />
             )}
           </div>
         )}

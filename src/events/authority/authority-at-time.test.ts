@@ -231,6 +231,17 @@ it("goes on counting where somebody was before they joined another repository, w
   expect([countedAt(A, 2000), countedAt(C, 2000), countedAt(A, 500)]).toEqual(["AB", "BC", "A"]);
 });
 
+it("gives the old colleagues of somebody invited no say for the time before they accepted, nor one who came on their own", () => {
+  const { roleHistory } = repositoryOf(
+    A,
+    announcement(A, "M A | m B 600"),
+    announcement(B, "M A 700 | m B | m C 0 700"), // from a team without role records
+    announcement(C, "M C 0 500 | M A 500 | m C 500 | m D"),
+    announcement(D, "maintainers C"),
+  );
+  expect([650, 750].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual(["AB", "AB"]);
+});
+
 it("counts a moderator who names only somebody whom the lead has removed, and a colleague keeps", () => {
   const { confirmedModerators, roleHistory } = repositoryOf(
     A,

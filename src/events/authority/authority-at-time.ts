@@ -72,25 +72,23 @@ function maintainersFrom(
   isNow: boolean,
 ): ReadonlySet<string> {
   const maintains = (pubkey: string) => rolesOf(pubkey).maintainers.has(pubkey);
-  // Who still followed the lead of another repository, which is still there, had colleagues who have no say here.
-  const isHere = (pubkey: string) => {
-    const leads = [...rolesOf(pubkey).leads];
-    const isGone = (lead: string) => !rolesOf(lead).today.has(lead);
-    return leads.length === 0 || leads.some((lead) => lead === pubkey || isOfTeam(lead) || isGone(lead));
+  const isLead = (pubkey: string) => rolesOf(pubkey).leads.has(pubkey);
+  const namesTeam = (pubkey: string) =>
+    [...rolesOf(pubkey).maintainers].some((member) => member !== pubkey && isOfTeam(member));
+  // Who leads today tells also of the time before they came. Who named nobody from here yet had colleagues without a say here.
+  const listOf = (pubkey: string) => {
+    const isHere = maintains(pubkey) && (isLead(pubkey) || namesTeam(pubkey));
+    return pubkey === start || isHere ? rolesOf(pubkey).maintainers : undefined;
   };
-  // Who leads today tells also of the time before they came.
-  const listOf = (pubkey: string) =>
-    pubkey === start || (maintains(pubkey) && isHere(pubkey)) ? rolesOf(pubkey).maintainers : undefined;
   // Since when somebody names a colleague says nothing of their own role: they may have changed the lead whom they follow.
   const answerOf = (pubkey: string) => {
     const own = rolesOf(pubkey);
     if (!maintains(pubkey)) return undefined;
-    const isAnswer = (member: string) => member !== pubkey && isOfTeam(member);
     // In the past also who led, and who listed that lead or followed somebody of the team, whomever these follow by now.
     const hadAnswered =
       !isNow &&
       ([...rolesOf(start).leads].some((lead) => own.maintainers.has(lead)) ||
-        (!own.leads.has(pubkey) && [...own.maintainers].some(isAnswer)));
+        (!isLead(pubkey) && namesTeam(pubkey)));
     const isHere = hadAnswered || today.some((member) => member !== pubkey && own.today.has(member));
     return { has: (member: string) => isHere || own.maintainers.has(member) || own.today.has(member) };
   };
@@ -127,19 +125,12 @@ function authorityAt(history: RoleHistory, time: number, isNow: boolean): Author
   // Whom today's lead names at any time counted when that list says so, and whom it doesn't name when a colleague's does.
   const word = history.authorHistories.find(({ author }) => author === start);
   const named = new Set([...(word?.records.map(({ key }) => key) ?? []), ...(word?.disputedKeys ?? [])]);
-  const candidatesFor = (inForce: ReadonlySet<string>, ...as: readonly Role[]) =>
-    new Set(
-      [...known].filter(
-        (pubkey) => inForce.has(pubkey) || !as.some((role) => named.has(roleKey(role, pubkey))),
-      ),
-    );
+  const isNamed = (pubkey: string, ...as: Role[]) => as.some((role) => named.has(roleKey(role, pubkey)));
+  const candidatesFor = (inForce: ReadonlySet<string>, ...as: Role[]) =>
+    new Set([...known].filter((pubkey) => inForce.has(pubkey) || !isNamed(pubkey, ...as)));
   const maintainerCandidates = candidatesFor(rolesOf(start).maintainers, "M", "m");
   const moderatorCandidates = candidatesFor(rolesOf(start).moderators, "o");
-  const isOfTeam = (pubkey: string) =>
-    pubkey === start ||
-    today.includes(pubkey) ||
-    named.has(roleKey("M", pubkey)) ||
-    named.has(roleKey("m", pubkey));
+  const isOfTeam = (pubkey: string) => isNamed(pubkey, "M", "m");
   const maintainers = maintainersFrom(start, known, maintainerCandidates, today, rolesOf, isOfTeam, isNow);
 
   const members = new Set(maintainers);
