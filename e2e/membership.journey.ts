@@ -208,16 +208,21 @@ export const journeys: Journeys = {
     const folder = await server.git.repository(`${elif.npub}/seed-library.git`);
     const release = await git(folder, ["commit-tree", "main^{tree}", "-p", "main", "-m", "v9"]);
     await git(folder, ["tag", "v9", release]);
-    const states = [
-      // Signed by a clock that is decades ahead: nothing that others push reaches the lead's own servers.
-      ines.sign({ kind: 30618, created_at: 4_000_000_000, tags: signed.tags }),
-      elif.sign({ kind: 30618, tags: [...signed.tags, ["refs/tags/v9", release]] }),
-    ];
-    for (const { relay } of world.graspServers) for (const state of states) relay.publish(state);
+    const publish = (state: NostrEvent) => {
+      for (const { relay } of world.graspServers) relay.publish(state);
+    };
+    publish(elif.sign({ kind: 30618, tags: [...signed.tags, ["refs/tags/v9", release]] }));
     const page = await visitor({ extension: new ExtensionSigner(ines) });
     await signIn(page);
     await page.goto(`/${ines.npub}/seed-library/settings`);
     await remove(page, elif);
+    const onlyThere = page.getByText("Only git servers of people who go have v9.");
+    await onlyThere.waitFor();
+    await page.getByRole("radio", { name: "Go back to where" }).check();
+    await onlyThere.waitFor({ state: "detached" });
+    await page.getByRole("radio", { name: "Keep them" }).check();
+    // Signed by a clock that is decades ahead: nothing that others push reaches the lead's own servers.
+    publish(ines.sign({ kind: 30618, created_at: 4_000_000_000, tags: signed.tags }));
     await page.getByText("Only git servers of people who go have the last push to v9.").waitFor();
     await expectAccessible(page);
   },

@@ -1,9 +1,13 @@
+import type { NostrEvent } from "nostr-tools/pure";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import type { PlacedRef } from "@/events/repository/state-event";
 import { openGitServers } from "@/git/access/open-git-servers";
 import { useGitReadState } from "@/git/pool/use-git-read";
-import { readRefsAfterMove } from "@/git/push/refs-on-servers";
+import type { OpenServers } from "@/git/push/read-refs-to-keep";
+import { findSignedLeftBehind, readRefsAfterMove } from "@/git/push/refs-on-servers";
 import { type SignerAccount, useSignerAccount } from "@/identity/accounts/use-signer-account";
 import { shortRefName } from "@/lib/ref-name";
+import { without } from "@/lib/sets";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { Names } from "@/ui/name";
 
@@ -11,6 +15,8 @@ interface BranchesLeftBehindProps {
   repo: RepositoryView;
   /** Where the code is once people are gone. */
   cloneUrls: readonly string[];
+  /** The older state that the branches go back to; undefined where they stay as they are. */
+  restored: NostrEvent | undefined;
 }
 
 /** What goes with somebody's git servers: later on, nobody could bring it back from there. */
@@ -19,22 +25,42 @@ export function BranchesLeftBehind(props: BranchesLeftBehindProps) {
   return account ? <Reading {...props} account={account} /> : null;
 }
 
-function Reading({ repo, cloneUrls, account }: BranchesLeftBehindProps & { account: SignerAccount }) {
+function Reading(props: BranchesLeftBehindProps & { account: SignerAccount }) {
+  const { repo, cloneUrls, restored, account } = props;
   const { pool } = useRepoContext().git;
   const latest = useRepoState().repoState?.event;
-  const { state } = useGitReadState(pool, [latest?.id, ...cloneUrls].join(), {
-    read: () =>
-      readRefsAfterMove(repo, latest, cloneUrls, (urls, signal) =>
-        openGitServers(urls, repo.isPrivate, account, signal),
-      ),
+  const { state } = useGitReadState(pool, [latest?.id, restored?.id, ...cloneUrls].join(), {
+    read: async () => {
+      const openServers: OpenServers = (urls, signal) =>
+        openGitServers(urls, repo.isPrivate, account, signal);
+      const going = without(repo.cloneUrls, cloneUrls);
+      const [signed, moved] = await Promise.all([
+        findSignedLeftBehind(restored ?? latest, going, cloneUrls, openServers),
+        restored ? undefined : readRefsAfterMove(repo, latest, cloneUrls, openServers),
+      ]);
+      return { signed, leftBehind: moved?.leftBehind ?? [] };
+    },
   });
-  const refs = state.status === "read" ? state.value.leftBehind : []; // saving fails with the same reason
-  if (refs.length === 0) return null;
+  if (state.status !== "read") return null; // saving fails with the same reason
+  const { signed, leftBehind } = state.value;
   return (
-    <p>
-      Only git servers of people who go have the last push to{" "}
-      <Names>{refs.map(({ name }) => shortRefName(name))}</Names>. To keep it here, push it to another server
-      first.
-    </p>
+    <>
+      {signed.length > 0 && (
+        <p>
+          Only git servers of people who go have <RefNames refs={signed} />. Push it to another server, or
+          delete it with git, before you save.
+        </p>
+      )}
+      {leftBehind.length > 0 && (
+        <p>
+          Only git servers of people who go have the last push to <RefNames refs={leftBehind} />. To keep it
+          here, push it to another server first.
+        </p>
+      )}
+    </>
   );
+}
+
+function RefNames({ refs }: { refs: readonly PlacedRef[] }) {
+  return <Names>{refs.map(({ name }) => shortRefName(name))}</Names>;
 }

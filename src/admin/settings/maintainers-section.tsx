@@ -129,7 +129,11 @@ export function MaintainersSection(props: MaintainersSectionProps) {
             )}
             {/* Last, since it comes later: nothing may move under the pointer. */}
             {preview && staged.removed.length > 0 && (
-              <BranchesLeftBehind repo={repo} cloneUrls={preview.cloneUrls} />
+              <BranchesLeftBehind
+                repo={repo}
+                cloneUrls={preview.cloneUrls}
+                restored={staged.restoresBranches ? preview.toSign?.older : undefined}
+              />
             )}
           </div>
         )}

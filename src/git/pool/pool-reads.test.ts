@@ -59,6 +59,15 @@ test("tells which servers have a commit or an annotated tag now, though the devi
   };
   expect(await foundAt(first.replace("a.git", "tagged.git"))).toEqual([tag, tip].sort());
   expect(await foundAt(first)).toEqual([tip]);
+
+  const isNowhere = async (id: string, ...cloneUrls: string[]) => {
+    const pool = new GitServerPool({ cloneUrls });
+    const answer = await pool.isNowhere(id, new AbortController().signal);
+    pool.dispose();
+    return answer;
+  };
+  expect([await isNowhere(tag, first), await isNowhere(tip, first)]).toEqual([true, false]);
+  expect(await isNowhere(tag, first, "http://localhost:9/a.git")).toBeUndefined(); // it may have it
 });
 
 test("a history ends where all servers end it, not where one of them does", async () => {

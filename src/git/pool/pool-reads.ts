@@ -471,6 +471,16 @@ export class PoolReads {
     );
   }
 
+  /** Whether none of the servers has a commit or annotated tag now. Each has to say so: undefined while one doesn't answer. */
+  async isNowhere(id: string, signal: AbortSignal): Promise<boolean | undefined> {
+    const readSignal = this.access.operationSignal(signal);
+    const readings = this.servers
+      .getAll()
+      .map(async ({ url }) => readTags(await this.access.reach(url, readSignal), [id], readSignal));
+    const answers = await Promise.all(readings).catch(() => undefined);
+    return answers?.every((found) => found.size === 0);
+  }
+
   /** One commit from one server, unless it is here already, or comes with a tree that the page needs. */
   private async getCommitFrom(
     url: string,

@@ -85,6 +85,28 @@ export async function findLeftBehind(
   return refs.filter((ref) => gone?.has(idOf(ref)) && !kept?.has(idOf(ref)));
 }
 
+/** Each is asked for by itself, and nobody reads a longer list. */
+const MOST_SIGNED = 5;
+
+/**
+ * The first signed branches and tags that go with git servers: each of those that stay says that it lacks them. Until they
+ * are elsewhere, nobody may go.
+ */
+export async function findSignedLeftBehind(
+  state: NostrEvent | undefined,
+  going: readonly string[],
+  staying: readonly string[],
+  openServers: OpenServers,
+): Promise<readonly PlacedRef[]> {
+  const refs = await findLeftBehind(state ? getStateRefs(state) : [], going, staying, openServers);
+  const first = refs.slice(0, MOST_SIGNED);
+  if (first.length === 0) return [];
+  const areNowhere = await withServers(openServers, staying, (pool, signal) =>
+    Promise.all(first.map((ref) => pool.isNowhere(idOf(ref), signal))),
+  );
+  return first.filter((_, place) => areNowhere?.[place]);
+}
+
 /**
  * What somebody gone had pushed, once the repository names other git servers. What only those have that go can be fetched
  * from nowhere then: nobody may sign it any more.
