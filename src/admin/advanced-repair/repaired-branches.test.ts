@@ -1,5 +1,5 @@
 import { npubEncode } from "nostr-tools/nip19";
-import { expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { A, announcement, B, C, D, repositoryOf, signedMain } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
@@ -11,6 +11,7 @@ vi.mock("@/git/push/push-ref-update", () => ({
     cloneUrls.map(() => new Map(Object.entries(served.refs).map(([name, commitId]) => [name, { commitId }]))),
 }));
 const copies = vi.hoisted(() => new Map<string, unknown>());
+beforeEach(() => copies.clear());
 vi.mock("@/nostr/event-store", () => ({
   eventStore: { getReplaceable: (_kind: number, pubkey: string) => copies.get(pubkey) },
 }));
@@ -122,7 +123,6 @@ test("whoever names another lead signs nothing of theirs while their own team st
 });
 
 test("whoever begins to lead signs also what was pushed beside a colleague's date that is far ahead", async () => {
-  copies.clear();
   const topic = { name: "refs/heads/topic", commitId: "2".repeat(40) };
   served.refs = { "refs/heads/main": MAIN, [topic.name]: topic.commitId };
   const ahead = signedMain(A, MAIN, 4_000_000_000);
@@ -170,7 +170,6 @@ test("whoever follows a lead goes on from what a colleague of theirs merged last
 
 test("whoever begins to lead signs the branches anew: what they had signed while away would count once a colleague left", async () => {
   served.refs = {};
-  copies.clear();
   const latest = signedMain(A, MAIN, 500);
   states.all = [latest, signedMain(B, "2".repeat(40), 300)];
   const own = announcement(B, "M A 100 | m B 100");
@@ -182,7 +181,6 @@ test("whoever begins to lead signs the branches anew: what they had signed while
 
 test("whoever goes over to a lead through whom they also stay in the former team takes back nothing that is merged there", async () => {
   served.refs = {};
-  copies.clear();
   states.all = [signedMain(D, "2".repeat(40), 500), signedMain(C, MAIN, 400)];
   // C has parted from A. Both list D, who still links them, and A still lists C.
   const others = [
@@ -197,7 +195,6 @@ test("whoever goes over to a lead through whom they also stay in the former team
 });
 
 test("of two who named each other as the lead, one leads again, though their own git server has what the other one pushed", async () => {
-  copies.clear();
   served.refs = { "refs/heads/main": "2".repeat(40) };
   states.all = [signedMain(A, "2".repeat(40), 600), signedMain(B, MAIN, 400)]; // B’s server follows A’s
   const clone = `clone https://b.example/${npubEncode(B)}/docs.git`;
@@ -210,4 +207,20 @@ test("of two who named each other as the lead, one leads again, though their own
   })) as unknown as OpenServers;
   const leading = announcement(B, `M B 100 500 900 | M A 500 900 | m B 100 500 | ${clone}`, 2000);
   expect(await readRepairedBranches(repo, own, leading, openServers)).toMatchObject({ onlyThere: [] });
+});
+
+test("who comes back is named once with the branches that their git server drops", async () => {
+  const mine = "2".repeat(40);
+  served.refs = { "refs/heads/mine": mine };
+  states.all = [signedMain(A, MAIN)];
+  const own = announcement(A, "M A | m C 10 500");
+  const coming = announcement(C, `M A | m C | clone https://c.example/${npubEncode(C)}/docs.git`);
+  copies.set(C, coming);
+  const openServers = (async () => ({
+    probeOnNetwork: async () => new Set([mine]),
+    dispose: () => {},
+  })) as unknown as OpenServers;
+  const inviting = announcement(A, "M A | m C 10 500 900", 2000);
+  const branches = await readRepairedBranches(repositoryOf(A, own, coming), own, inviting, openServers);
+  expect(branches.dropped).toEqual([{ pubkey: C, names: ["mine"] }]);
 });

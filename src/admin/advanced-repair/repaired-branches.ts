@@ -1,5 +1,4 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles";
 import { standingAnnouncements } from "@/events/authority/maintainer-graph";
 import { peopleOfRepository } from "@/events/authority/people-of-repository";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -16,6 +15,7 @@ import {
 import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
 import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import { findLeftBehind, findOwnBranches } from "@/git/push/refs-on-servers";
+import { latestEventByPubkey } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { unique, without } from "@/lib/sets";
@@ -62,16 +62,14 @@ function repairedTeam(
   named: readonly NostrEvent[],
 ): RepairedTeam | undefined {
   const { pubkey } = announcement;
-  const others = [...standingAnnouncements(repo), ...named].filter((event) => event.pubkey !== pubkey);
+  const known = latestEventByPubkey([...standingAnnouncements(repo), ...named]);
+  const others = [...known.values()].filter((event) => event.pubkey !== pubkey);
   const resolve = (own: NostrEvent, of: string) =>
     resolveRepositoryView([...others, own], of, repo.identifier);
+  /** Their git servers follow also a lead who doesn't name them, or has no role records yet. */
   const leadOf = (own: NostrEvent) => {
-    const known = resolve(own, pubkey)?.leadResolution.leadMaintainer;
-    if (known) return known;
-    // Their git servers follow also a lead who doesn't name them, or has no role records yet.
-    const leads = analyzeAnnouncementRoles(own).listedRoles.filter(({ role }) => role === "M");
-    const [lead] = leads.length === 1 ? leads : [];
-    return others.some((event) => event.pubkey === lead?.pubkey) ? (lead?.pubkey ?? pubkey) : pubkey;
+    const lead = resolve(own, pubkey)?.leadResolution.path.at(-1);
+    return lead !== undefined && known.has(lead) ? lead : pubkey;
   };
   const home = leadOf(simulated);
   const before = resolve(announcement, home);
