@@ -72,7 +72,9 @@ function repairedTeam(
     return lead !== undefined && known.has(lead) ? lead : pubkey;
   };
   const home = leadOf(simulated);
-  const before = resolve(announcement, home);
+  // Who begins to lead goes on from where the team has its branches that they belong to now.
+  const isParting = home === pubkey && repo.confirmedMaintainers.includes(pubkey);
+  const before = isParting ? repo : resolve(announcement, home);
   const after = resolve(simulated, home);
   if (!before || !after) return undefined;
   const joining = without(after.confirmedMaintainers, before.confirmedMaintainers);
@@ -155,18 +157,11 @@ export async function readRepairedBranches(
   const team = repairedTeam(repo, announcement, simulated, announcements);
   if (!team) return nothing;
   const after = team.after.confirmedMaintainers;
-  // Who begins to lead goes on from where the team has its branches that they belong to now.
-  const isLeaving = team.after.selectedMaintainer === pubkey && repo.confirmedMaintainers.includes(pubkey);
-  const before = unique([
-    ...team.before.confirmedMaintainers,
-    ...(isLeaving ? repo.confirmedMaintainers : []),
-  ]);
+  const before = team.before.confirmedMaintainers;
   const change = branchesAfterChange(states, before, after);
   const latest = newestStateOf(before, states);
   const next = newestStateOf(after, states);
-  const elsewhere = await readRefsToKeep(isLeaving ? repo : team.before, latest, openServers).catch(
-    () => undefined,
-  );
+  const elsewhere = await readRefsToKeep(team.before, latest, openServers).catch(() => undefined);
   const standing = new Map(
     [...(latest ? getStateRefs(latest) : []), ...(elsewhere ?? [])].map((ref) => [ref.name, ref]),
   );
