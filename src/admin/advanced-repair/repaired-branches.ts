@@ -134,6 +134,37 @@ async function readNamed(
   return { announcements: announcementsOf(people), states: findRepositoryStates(repo.identifier, people) };
 }
 
+/** What the git servers of somebody who comes have beside the branches of the repository. */
+interface ForeignBranches {
+  readonly pubkey: string;
+  readonly kept: readonly PlacedRef[];
+  readonly dropped: readonly PlacedRef[];
+  /** What is on no server of the repository, and isn't kept. */
+  readonly onlyThere: readonly PlacedRef[];
+}
+
+async function readForeignBranches(
+  announcement: NostrEvent,
+  states: readonly NostrEvent[],
+  standing: ReadonlyMap<string, PlacedRef>,
+  { before, after }: RepairedTeam,
+  openServers: OpenServers,
+): Promise<ForeignBranches> {
+  const { pubkey } = announcement;
+  const { differing, onlyThere } = await findOwnBranches(
+    announcement,
+    states.find((state) => state.pubkey === pubkey),
+    [...standing.values()],
+    before.cloneUrls,
+    openServers,
+  );
+  // Who begins to lead goes on with what their servers have beside the team's branches, where these agree on it.
+  const isOnce = (ref: PlacedRef) => differing.every((other) => other === ref || other.name !== ref.name);
+  const beside = differing.filter(({ name }) => !standing.has(name));
+  const kept = pubkey === after.selectedMaintainer ? beside.filter(isOnce) : [];
+  return { pubkey, kept, dropped: without(beside, kept), onlyThere: without(onlyThere, kept) };
+}
+
 const shortName = ({ name }: PlacedRef) => shortRefName(name);
 
 export async function readRepairedBranches(
@@ -175,28 +206,7 @@ export async function readRepairedBranches(
   const isBetween = team.countingIn.some((maintainers) => newestStateOf(maintainers, states) !== latest);
   const isToSign = team.maySign && (change.kind !== "stay" || !isBetween);
   const foreign = await Promise.all(
-    team.coming.map(async (event) => {
-      // Who begins to lead goes on with what their servers have beside the team's branches.
-      const isLeading = event.pubkey === team.after.selectedMaintainer;
-      const state = states.find((each) => each.pubkey === event.pubkey);
-      const { differing, onlyThere } = await findOwnBranches(
-        event,
-        state,
-        [...standing.values()],
-        team.before.cloneUrls,
-        openServers,
-      );
-      const isKept = (ref: PlacedRef) =>
-        isLeading &&
-        !standing.has(ref.name) &&
-        differing.every((other) => other === ref || other.name !== ref.name);
-      return {
-        pubkey: event.pubkey,
-        refs: differing.filter((ref) => !isKept(ref)),
-        kept: differing.filter(isKept),
-        onlyThere: onlyThere.filter((ref) => !isKept(ref)),
-      };
-    }),
+    team.coming.map((event) => readForeignBranches(event, states, standing, team, openServers)),
   );
   // The repository names the git servers of its people. Whoever parts from it pushes by themselves what their own lack.
   const going = without(team.before.cloneUrls, team.after.cloneUrls);
@@ -214,10 +224,9 @@ export async function readRepairedBranches(
     takeOver: isToSign && !isSigned ? branches : undefined,
     areRecordsFirst: isTurning || change.kind === "stay" || change.kind === "exposed",
     fallBack: change.kind === "fall-back" && !after.includes(pubkey) ? change : undefined,
-    dropped: foreign.flatMap(({ pubkey, refs }) => {
-      const names = refs.filter(({ name }) => !standing.has(name)).map(shortName);
-      return names.length > 0 ? { pubkey, names: unique(names) } : [];
-    }),
+    dropped: foreign.flatMap(({ pubkey, dropped }) =>
+      dropped.length > 0 ? { pubkey, names: unique(dropped.map(shortName)) } : [],
+    ),
     onlyThere: unique(foreign.flatMap(({ onlyThere }) => onlyThere.map(shortName))),
     leftBehind: isOfTeam ? missing.map(shortName) : [],
     toPush: isOfTeam ? [] : missing.map(shortName),
