@@ -67,8 +67,16 @@ export function preflightMembershipIntent(
     lead,
     isMaintainer: view.confirmedMaintainers.includes(actor),
   };
+  if (change.fields && !roster)
+    refuseMembershipMutation(
+      "membership_side_effect",
+      "The settings can only be saved with a change of the maintainers that you make for others.",
+    );
   refuseFaultyRecords(preflight);
-  refuseJoiningOfOthers(preflight, current);
+  refuseUnclearEnds(preflight);
+  const joining = joiningBy(preflight);
+  refuseOtherRoots(view, joining, current);
+  if (joining.includes(actor)) refuseToLeaveTeamBehind(preflight);
 
   const template = buildReplacement(preflight);
   const simulated = simulate(template, actor);
@@ -134,7 +142,7 @@ function simulate(template: EventTemplate, pubkey: string): NostrEvent {
   return { ...template, pubkey, id: "0".repeat(64), sig: "0".repeat(128) };
 }
 
-function refuseFaultyRecords({ view, actor, intent, roster, own, now }: Preflight): void {
+function refuseFaultyRecords({ view, actor, intent, roster }: Preflight): void {
   const mends = intent.type === "accept" || intent.type === "repair-self-defer";
   const concerned = new Set([
     ...relevantWarnings(view, actor).map(({ author }) => author),
@@ -164,7 +172,10 @@ function refuseFaultyRecords({ view, actor, intent, roster, own, now }: Prefligh
           : `Some role records in the announcement of ${others.join(", ")} are faulty. Ask them to mend these in advanced repair, or remove them first.`,
     );
   }
+}
 
+/** Whoever joins again has to have left for certain. */
+function refuseUnclearEnds({ view, actor, intent, own, now }: Preflight): void {
   if (intent.type !== "accept" || !own || invalidSelfDefersOf(view, actor).length === 0) return;
   const repairable = onlyMaintainerSelfDefer(view, actor);
   if (!repairable) refuseUnclearEnd("unsupported_existing_announcement");
@@ -174,11 +185,17 @@ function refuseFaultyRecords({ view, actor, intent, roster, own, now }: Prefligh
     refuseUnclearEnd("history_conflict");
 }
 
-/** Who joins must not bring along another repository, or the members of one. */
-function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string, NostrEvent>): void {
-  const { view, announcements, deletions, actor, intent, roster, fields } = preflight;
+function joiningBy({ actor, intent, roster }: Preflight): readonly string[] {
   const continues = intent.type === "repair-self-defer" && intent.repair.action === "continue";
-  const joining = roster?.addPubkeys ?? (intent.type === "accept" || continues ? [actor] : []);
+  return roster?.addPubkeys ?? (intent.type === "accept" || continues ? [actor] : []);
+}
+
+/** Who joins must not bring along another repository that only has the same name. */
+function refuseOtherRoots(
+  view: RepositoryView,
+  joining: readonly string[],
+  current: ReadonlyMap<string, NostrEvent>,
+): void {
   const knownRoots = new Set(
     view.confirmedAnnouncements.flatMap((event) => earliestUniqueCommitOf(event) ?? []),
   );
@@ -197,26 +214,21 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
         `${target} has announced another repository under this name: the two begin with different commits. It has to be deleted before they can join here.`,
       );
   }
-  // Who is invited reads on accepting how to join a repository of their own to this one.
+}
+
+/** Whoever has colleagues in a copy of their own brings them along by naming the lead, in place of accepting. */
+function refuseToLeaveTeamBehind({ view, announcements, deletions, actor, lead }: Preflight): void {
   const ownCopy = resolveRepositoryView([...announcements, ...deletions], actor, view.identifier);
-  const isApart = ownCopy?.confirmedMembers.includes(actor) && ownCopy.componentId !== view.componentId;
-  // Who isn't here would be left behind.
-  const others = without(ownCopy?.confirmedMembers ?? [], [actor, ...view.confirmedMembers]);
-  const isLed = preflight.lead !== undefined; // else that has to be mended first
-  if (joining.includes(actor) && isApart && others.length > 0 && isLed) {
-    const [verb, next] = ownCopy?.confirmedMaintainers.includes(actor)
-      ? ["maintain", ""]
-      : ["moderate", ", then accept"];
-    refuseMembershipMutation(
-      "unsupported_existing_announcement",
-      `You ${verb} a separate repository of this name with ${others.join(", ")}. To join this one, choose ${preflight.lead} as the lead in advanced repair${next}.`,
-    );
-  }
-  if (fields && !roster)
-    refuseMembershipMutation(
-      "membership_side_effect",
-      "The settings can only be saved with a change of the maintainers that you make for others.",
-    );
+  if (lead === undefined || !ownCopy?.confirmedMembers.includes(actor)) return; // no lead: that has to be mended first
+  const others = without(ownCopy.confirmedMembers, [actor, ...view.confirmedMembers]);
+  if (others.length === 0) return;
+  const [verb, next] = ownCopy.confirmedMaintainers.includes(actor)
+    ? ["maintain", ""]
+    : ["moderate", ", then accept"];
+  refuseMembershipMutation(
+    "unsupported_existing_announcement",
+    `You ${verb} a separate repository of this name with ${others.join(", ")}. To join this one, choose ${lead} as the lead in advanced repair${next}.`,
+  );
 }
 
 /**
