@@ -109,6 +109,32 @@ test("whoever follows a lead that has no role records yet signs their branches, 
   expect(onlyThere).toEqual(["mine", "v1"]);
 });
 
+test("whoever follows the lead who has removed their only link to the team reads that their last merge would go", async () => {
+  copies.clear();
+  const merged = "2".repeat(40);
+  served.refs = { "refs/heads/main": merged };
+  states.all = [signedMain(B, merged, 1200), signedMain(A, MAIN, 1100)];
+  const clone = `clone https://b.example/${npubEncode(B)}/docs.git`;
+  const own = announcement(B, `maintainers C B | ${clone}`);
+  const repo = repositoryOf(
+    C,
+    announcement(A, "M A | m B | m D 500 | m C 0 900"),
+    own,
+    announcement(C, "maintainers C A B"),
+    announcement(D, "M A 600 | m D 600 | m C 0 defer"),
+  );
+  expect(repo.leadResolution.leadMaintainer).toBe(A);
+  const openServers = (async () => ({
+    probeOnNetwork: async () => new Set(),
+    dispose: () => {},
+  })) as unknown as OpenServers;
+  const following = announcement(B, `M A 1300 | m B | m C 0 1300 | ${clone}`, 2000);
+  expect(await readRepairedBranches(repo, own, following, openServers)).toMatchObject({
+    onlyThere: ["main"],
+    areRecordsFirst: true,
+  });
+});
+
 test("whoever names another lead signs nothing of theirs while their own team still counts what they sign", async () => {
   served.refs = {};
   const [ofOwnTeam, ofOther] = [C, A].map((pubkey) => signedMain(pubkey, pubkey));

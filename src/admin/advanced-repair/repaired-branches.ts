@@ -80,8 +80,7 @@ function repairedTeam(
   const joining = without(after.confirmedMaintainers, before.confirmedMaintainers);
   // Where nobody leads, after two have named each other, whoever leads again goes over to nobody.
   const isAlone = home === pubkey && before.confirmedMaintainers.length === 0;
-  const isTurning =
-    !isAlone && leadOf(announcement) !== home && !before.confirmedMaintainers.includes(pubkey);
+  const isTurning = !isAlone && !before.confirmedMaintainers.includes(pubkey);
   // Whom nobody there has invited yet may still belong to the team that they turn away from.
   const isIn = ({ confirmedMaintainers }: RepositoryView) => confirmedMaintainers.includes(pubkey);
   const teams = isTurning ? others.flatMap((event) => resolve(simulated, event.pubkey) ?? []) : [];
