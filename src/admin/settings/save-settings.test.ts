@@ -137,7 +137,7 @@ test.each([
   expect(published.splice(0)).toHaveLength(isMade ? 1 : 0);
 });
 
-test("whoever brings in another git server takes along what somebody gone had pushed, and signs it first: it would begin with older branches", async () => {
+test("whoever saves the settings signs what somebody gone had pushed first: git servers may go back to older branches, and new ones begin with these", async () => {
   const by = (author: typeof ada, kind: number, ...tags: string[][]) =>
     author.sign({ kind, created_at: 1000, tags: [["d", "creek"], ...tags], content: "" });
   const clone = (...servers: (string | undefined)[]) => ["clone", ...servers.map(String)];
@@ -161,11 +161,13 @@ test("whoever brings in another git server takes along what somebody gone had pu
       openServers as unknown as OpenServers,
     );
   await expect(saveWith(newServer)).rejects.toThrow(/main is missing/);
-  await saveWith(oldServer, newServer);
-  expect(published.splice(0).map((event) => event.tags.at(-1))).toEqual([
-    ["refs/heads/main", "1".repeat(40)],
-    clone(oldServer, newServer),
-  ]);
+  for (const servers of [[oldServer], [oldServer, newServer]]) {
+    await saveWith(...servers);
+    expect(published.splice(0).map((event) => event.tags.at(-1))).toEqual([
+      ["refs/heads/main", "1".repeat(40)],
+      clone(...servers),
+    ]);
+  }
 });
 
 test("whoever brings in another git server takes no tag back that the team has, though their own copy names nobody of it", async () => {

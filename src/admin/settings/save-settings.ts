@@ -3,7 +3,7 @@ import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import { pendingChangeOf, pendingChanges } from "@/admin/membership/pending-changes";
 import { probeStateCommitsAvailable } from "@/admin/membership/publication-checks";
 import type { RosterChange } from "@/admin/membership/roster-role-tags";
-import { findBranchesToTakeOver, takeOverBranches } from "@/admin/membership/take-over-branches";
+import { takeOverBranches } from "@/admin/membership/take-over-branches";
 import {
   RepositoryMembershipMutationRefusal,
   refuseMembershipMutation,
@@ -115,17 +115,12 @@ export async function saveRepositorySettings(
     return reading;
   };
   const refsToKeep = state ? await readKept() : [];
-  // A change of the members looks after the branches itself. While no server answers, new ones are the way on.
-  const branches =
-    remaining && !roster
-      ? await findBranchesToTakeOver(repo, remaining, currentState(), readKept).catch(() => undefined)
-      : undefined;
+  // What somebody gone had pushed. While no server tells, new ones are the way on.
+  const kept = remaining ? await readKept().catch(() => []) : [];
+  const standing = currentState();
   if (remaining && without(repo.cloneUrls, remaining).length > 0) {
-    const latest = currentState();
-    await probeStateCommitsAvailable(latest && new RepositoryState(latest), remaining, openServers, true);
-    // What somebody gone had pushed goes along too. While no server tells, new ones are the way on.
-    const kept = await readKept().catch(() => []);
-    await refuseEmptyServers(latest, kept, announcement, listedTagValues(fields, "clone"), openServers);
+    await probeStateCommitsAvailable(standing && new RepositoryState(standing), remaining, openServers, true);
+    await refuseEmptyServers(standing, kept, announcement, listedTagValues(fields, "clone"), openServers);
   }
 
   if (roster) {
@@ -133,7 +128,9 @@ export async function saveRepositorySettings(
     const change = membership.mutate({ type: "update-roster", ...roster }, options);
     await namingWhatFailed("The settings were", change);
   } else if (fields) {
-    if (branches)
+    // With each announcement git servers look again at whose branches count, and new ones know nothing of what is only there.
+    const branches = { state: standing, elsewhere: kept, rival: standing };
+    if (kept.length > 0)
       await namingWhatFailed("The settings were", actionRunner.run(takeOverBranches, repo, branches));
     const change = actionRunner.run(replaceAction, repo, announcement, REPO_ANNOUNCEMENT_KIND, async () => {
       const address = repoCoordinate(pubkey, repo.identifier);
