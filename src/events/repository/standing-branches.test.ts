@@ -32,6 +32,7 @@ test.each([
 });
 
 const signedBy = (ofTeam: NostrEvent[]) => ({ ofTeam, ofInvited: [] });
+const atOnce = signed(50_000, { "refs/tags/v0": "9" });
 const later = signed(60_000, { "refs/tags/v1": "7" });
 const pushed = { "refs/heads/main": "1", "refs/heads/dev": "3", "refs/tags/v2": "4" };
 test.each<[what: string, servers: (Refs | undefined)[], kept: Refs]>([
@@ -51,6 +52,11 @@ test.each<[what: string, servers: (Refs | undefined)[], kept: Refs]>([
     [latestRefs(), { ...latestRefs(), "refs/tags/v1": "7" }],
     { ...latestRefs(), "refs/tags/v1": "7" },
   ],
+  [
+    "also of the same second, in which neither knew of the other",
+    [latestRefs(), { ...latestRefs(), "refs/tags/v0": "9" }],
+    { ...latestRefs(), "refs/tags/v0": "9" },
+  ],
   ["nor what isn’t a branch or tag", [{ ...latestRefs(), "refs/pull/1": "5" }], latestRefs()],
 ])("the next state keeps what somebody gone had pushed: %s", async (_, servers, kept) => {
   const copies = servers.map((refs, place) => ({
@@ -58,7 +64,7 @@ test.each<[what: string, servers: (Refs | undefined)[], kept: Refs]>([
     refs: refs && served(refs),
     isOfLead: false,
   }));
-  const elsewhere = findRefsToKeep(latest, copies, signedBy([later]));
+  const elsewhere = findRefsToKeep(latest, copies, signedBy([atOnce, later]));
   const next = await RepositoryStateFactory.takeOver("docs", latest, elsewhere, []);
   const refs = getStateRefs(sampleEvent(next)).map(({ name, commitId }) => [name, commitId]);
   expect(Object.fromEntries(refs)).toEqual(kept);

@@ -207,7 +207,9 @@ export function findRefsToKeep(
 ): RefToKeep[] {
   const keyOf = ({ name, ...place }: PlacedRef) => `${name} ${idOf(place)}`;
   const signed = new Map((latest ? getStateRefs(latest) : []).map((ref) => [ref.name, ref]));
-  const isSince = (state: NostrEvent) => !latest || isDatedAhead(latest) || isNewerEvent(state, latest);
+  // Of two who signed in the same second, neither knew of the other.
+  const isSince = ({ created_at }: NostrEvent) =>
+    !latest || isDatedAhead(latest) || created_at >= latest.created_at;
   const since = ofTeam.filter(isSince);
   const wasSigned = new Set(since.flatMap(getStateRefs).map(keyOf));
   // Nobody has pushed to a new server yet.
