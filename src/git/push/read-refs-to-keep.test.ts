@@ -105,6 +105,15 @@ test("one server is not believed for whom somebody has only invited, nor for who
   expect(await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool)).toEqual([]);
 });
 
+test("what a colleague pushed with a date that is still to come stays when they lead apart", async () => {
+  const own = announcement(A, `M A 10 | m B 10 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
+  const repo = repositoryOf(A, own, announcement(B, "M B 51000 | m B 10 51000 | m A 51000 60000"));
+  expect(repo.confirmedMaintainers).toEqual([A]);
+  servers.refs = [{ ...signed, "refs/tags/v3": "1" }, signed];
+  const kept = await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool);
+  expect(kept).toEqual([{ name: "refs/tags/v3", commitId: "1" }]);
+});
+
 test("git servers that follow somebody who was only invited bring in nothing of theirs, and take nothing that a colleague had pushed", async () => {
   const own = announcement(A, `M A 10 | m B 10 | m C 51000 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
   const repo = repositoryOf(A, own, announcement(B, "m B 10 60000"), announcement(C, ""));

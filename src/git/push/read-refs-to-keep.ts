@@ -10,7 +10,7 @@ import {
   servedCopies,
 } from "@/events/repository/standing-branches";
 import type { PlacedRef } from "@/events/repository/state-event";
-import { isDatedAhead, MOST_CLOCK_LEAD_SECONDS } from "@/lib/newest-first";
+import { isDatedAhead, MOST_CLOCK_LEAD_SECONDS, unixNow } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import type { GitServerPool } from "../pool/git-server-pool";
@@ -101,14 +101,6 @@ export function findEarlierStates(repo: RepositoryView): SignedBranches {
   const isListedAt = (pubkey: string, time: number) =>
     listings.some((record) => record.subject === pubkey && roleRecordStateAt(record, time) === "active");
   const states = findRepositoryStates(identifier, historyPubkeys);
-  const isOfTeam = (state: NostrEvent) => {
-    const { pubkey, created_at: time } = state;
-    if (isMaintainerAt(roleHistory, pubkey, time)) return true;
-    const end = leftAt(repo, pubkey);
-    if (end === undefined) return false;
-    // A date that no clock shows yet doesn't tell when that was.
-    return isDatedAhead(state) ? isListedAt(pubkey, end) : time <= end && isListedAt(pubkey, time);
-  };
   // Whose colleague has deleted the copy that linked them names people here all the same.
   const hasAnswered = (pubkey: string) =>
     recordsBy(repo, pubkey).some(
@@ -116,6 +108,14 @@ export function findEarlierStates(repo: RepositoryView): SignedBranches {
     );
   const hasBelonged = (pubkey: string) =>
     provenSpans(roleHistory, "m", pubkey).length > 0 || hasAnswered(pubkey);
+  const isOfTeam = (state: NostrEvent) => {
+    const { pubkey, created_at: time } = state;
+    if (isMaintainerAt(roleHistory, pubkey, time)) return true;
+    const end = leftAt(repo, pubkey);
+    if (!isDatedAhead(state)) return end !== undefined && time <= end && isListedAt(pubkey, time);
+    // Such a date doesn't tell when that was. Who leads apart now, and is still listed, may have signed before.
+    return isListedAt(pubkey, end ?? unixNow()) && (end !== undefined || hasBelonged(pubkey));
+  };
   const ofInvited = states.filter(
     ({ pubkey }) => repo.invitedMaintainers.includes(pubkey) && !hasBelonged(pubkey),
   );
