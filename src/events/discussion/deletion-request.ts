@@ -4,7 +4,7 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import { DELETION_KIND } from "@/events/event-kinds";
 import { newTemplate } from "@/events/event-template";
 import { tagValue } from "@/events/tag-values";
-import { isDatedAhead, unixNow } from "@/lib/newest-first";
+import { unixNow } from "@/lib/newest-first";
 
 /** Asks for the deletions of these events, whoever wrote them. */
 export function deletionsOf(ids: readonly string[]): Filter[] {
@@ -40,14 +40,14 @@ export const DeletionRequestFactory = {
   },
 
   /**
-   * Deletes this version of an announcement and all before it. What its author signed of the branches stays, which proves to
-   * colleagues what was pushed. From a date that no clock shows yet it goes as well: the name could not be used again before.
+   * Deletes this version of an announcement and all before it. What its author signed of the branches before stays, which
+   * proves to colleagues what was pushed.
    */
   forRepository(
     announcement: NostrEvent,
     state: NostrEvent | undefined,
     reason = "",
-  ): EventFactory<typeof DELETION_KIND>[] {
+  ): EventFactory<typeof DELETION_KIND> {
     const { kind, pubkey } = announcement;
     const address = createReplaceableAddress(kind, pubkey, tagValue(announcement, "d"));
     const tags = [
@@ -55,8 +55,6 @@ export const DeletionRequestFactory = {
       ["k", String(kind)],
       ["alt", `Deletion request for ${address}`],
     ];
-    return state && isDatedAhead(state)
-      ? [deletionOf([announcement], tags, reason), DeletionRequestFactory.forEvents([state], reason)]
-      : [deletionOf(state ? [announcement, state] : [announcement], tags, reason)];
+    return deletionOf(state ? [announcement, state] : [announcement], tags, reason);
   },
 };

@@ -22,19 +22,18 @@ it("deletes events, telling each kind once", async () => {
   ]);
 });
 
-it.each<[what: string, announced: number, signed: number, goes: boolean]>([
-  ["leaves colleagues what somebody signed of the branches", 1000, 2000, false],
-  ["frees the name where branches were dated in the year 2096", 1000, 4e9, true],
-  ["reaches an announcement from a device whose clock runs ahead", 4e9, 2000, false],
-])("the deletion of a repository %s", async (_, announced, signed, goes) => {
+it.each([
+  ["leaves colleagues what somebody signed of the branches", 1000, 2000],
+  ["reaches an announcement from a device whose clock runs ahead", 4e9, 2000],
+])("the deletion of a repository %s", async (_, announced, signed) => {
   const tags = [["d", "docs"]];
   const announcement = sampleEvent({ kind: 30617, pubkey: owner, created_at: announced, tags });
   const state = sampleEvent({ kind: 30618, pubkey: owner, created_at: signed, tags });
   const next = sampleEvent({ kind: 30617, pubkey: owner, created_at: Math.max(announced, 3e9) + 1, tags });
-  const drafts = await Promise.all(DeletionRequestFactory.forRepository(announcement, state));
-  const requests = drafts.map((draft) => sampleEvent({ pubkey: owner, ...draft }));
+  const draft = await DeletionRequestFactory.forRepository(announcement, state);
+  const requests = [sampleEvent({ pubkey: owner, ...draft })];
   const isDeleted = [announcement, state, next].map((event) => isDeletedByAuthor(event, requests));
-  expect(isDeleted).toEqual([true, goes, false]);
+  expect(isDeleted).toEqual([true, false, false]);
 });
 
 it("stars a repository and asks for an invoice under its address", async () => {
