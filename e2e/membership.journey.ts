@@ -128,6 +128,7 @@ export const journeys: Journeys = {
       [chioma, ben],
     ]);
     const page = await openSettings(visitor, ada);
+    await page.getByText("No state event found for this repository.").waitFor(); // nobody has pushed anything
     await remove(page, ben);
     await page.getByText("Ben Achterberg will stay a maintainer for now").waitFor();
     await expectAccessible(page);

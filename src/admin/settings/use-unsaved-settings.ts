@@ -41,7 +41,9 @@ export function useUnsavedSettings(
   const hasNewRoster = staged.invited.length + staged.removed.length > 0;
 
   const [chosenBranch, chooseBranch] = useState<string>();
-  const branches = repoState?.refs.flatMap(({ name }) => branchName(name) ?? []).sort();
+  const branches = repoState
+    ? repoState.refs.flatMap(({ name }) => branchName(name) ?? []).sort()
+    : repoState;
   const headBranch = repoState?.headBranch;
   const branch = chosenBranch ?? headBranch ?? branches?.[0] ?? "";
   const hasNewBranch = chosenBranch !== undefined && chosenBranch !== headBranch;

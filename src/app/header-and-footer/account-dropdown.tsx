@@ -121,7 +121,7 @@ function ActiveAccountMenu({
       <DropdownMenuTrigger asChild>
         <Button variant="ghost" className="h-11 min-w-0 gap-1.5 rounded-full py-0 pr-2 pl-0.5">
           <AccountAvatar pubkey={account.pubkey} className="size-10" />
-          <AccountName pubkey={account.pubkey} className="hidden md:inline" />
+          <AccountName pubkey={account.pubkey} className="hidden max-w-40 md:block" />
           <span className="sr-only">Account menu</span>
           <ChevronDown aria-hidden />
         </Button>

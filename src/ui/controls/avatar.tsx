@@ -21,7 +21,7 @@ export function AvatarFallback({ className, ...rest }: ComponentProps<typeof Kit
   return (
     <Kit.Fallback
       className={mergeClassNames(
-        "flex size-full items-center justify-center rounded-full bg-raised text-muted",
+        "flex size-full items-center justify-center rounded-full bg-raised whitespace-nowrap text-muted",
         className,
       )}
       {...rest}
