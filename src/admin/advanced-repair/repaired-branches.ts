@@ -66,34 +66,28 @@ function repairedTeam(
   const others = [...known.values()].filter((event) => event.pubkey !== pubkey);
   const resolve = (own: NostrEvent, of: string) =>
     resolveRepositoryView([...others, own], of, repo.identifier);
-  /** Their git servers follow also a lead who doesn't name them, or has no role records yet. */
-  const leadOf = (own: NostrEvent) => {
-    const lead = resolve(own, pubkey)?.leadResolution.path.at(-1);
-    return lead !== undefined && known.has(lead) ? lead : pubkey;
-  };
-  const home = leadOf(simulated);
+  // Also a lead who doesn't name them yet, or has no role records.
+  const lead = resolve(simulated, pubkey)?.leadResolution.path.at(-1);
+  const home = lead !== undefined && known.has(lead) ? lead : pubkey;
   // Who begins to lead goes on from where the team has its branches that they belong to now.
   const isParting = home === pubkey && repo.confirmedMaintainers.includes(pubkey);
   const before = isParting ? repo : resolve(announcement, home);
   const after = resolve(simulated, home);
   if (!before || !after) return undefined;
-  const joining = without(after.confirmedMaintainers, before.confirmedMaintainers);
-  // Where nobody leads, after two have named each other, whoever leads again goes over to nobody.
-  const isAlone = home === pubkey && before.confirmedMaintainers.length === 0;
-  const isTurning = !isAlone && !before.confirmedMaintainers.includes(pubkey);
-  // Whom nobody there has invited yet may still belong to the team that they turn away from.
+  // Also of whom nobody there has invited yet: their git servers follow whom they name as the lead.
+  const coming = without([...after.confirmedMaintainers, pubkey], before.confirmedMaintainers);
   const isIn = ({ confirmedMaintainers }: RepositoryView) => confirmedMaintainers.includes(pubkey);
-  const teams = isTurning ? others.flatMap((event) => resolve(simulated, event.pubkey) ?? []) : [];
-  const countingIn = teams.filter(isIn).map(({ confirmedMaintainers }) => confirmedMaintainers);
+  const countingIn = others
+    .flatMap((event) => resolve(simulated, event.pubkey) ?? [])
+    .filter(isIn)
+    .map(({ confirmedMaintainers }) => confirmedMaintainers);
   const { deletedAnnouncementTimestamps } = repo; // only events that stand were resolved
   return {
     before: { ...before, deletedAnnouncementTimestamps },
     after,
-    coming: [...others, announcement].filter((event) =>
-      event.pubkey === pubkey ? isTurning : joining.includes(event.pubkey),
-    ),
+    coming: [...others, announcement].filter((event) => coming.includes(event.pubkey)),
     countingIn,
-    maySign: isIn(after) || (isTurning && countingIn.length === 0),
+    maySign: isIn(after) || (coming.includes(pubkey) && countingIn.length === 0),
   };
 }
 
