@@ -14,7 +14,6 @@ import { newestStateOf } from "@/events/repository/standing-branches";
 import { RepositoryState } from "@/events/repository/state-event";
 import { openGitServers } from "@/git/access/open-git-servers";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
-import { readRefsAfterMove } from "@/git/push/refs-on-servers";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import type { SignerAccount } from "@/identity/accounts/use-signer-account";
 import { graspServiceEndpoint } from "@/lib/grasp-service-address";
@@ -99,13 +98,7 @@ export async function changeMembership(
         elsewhere: [],
         rival: toSign && !isDatedAhead(toSign.state) ? toSign.state : undefined,
       }
-    : await findBranchesToTakeOver(
-        known.view,
-        plan.after.cloneUrls,
-        latest,
-        async () => (await readRefsAfterMove(known.view, latest, plan.after.cloneUrls, openServers)).kept,
-        toSign,
-      );
+    : await findBranchesToTakeOver(known.view, plan.after.cloneUrls, latest, toSign, openServers);
   const signed = await signMembershipChange(account, plan.template);
   // Approving may take a minute, in which another window or device changed the same announcement.
   const refuseIfChanged = () => {

@@ -5,7 +5,6 @@ import { repoCoordinate } from "@/events/coordinates";
 import { RepositoryStateFactory } from "@/events/repository/state-event";
 import { sampleEvent } from "@/events/sample-event";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import { isNewerEvent, unixNow } from "@/lib/newest-first";
 import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
 import { person } from "../../../world/people";
@@ -81,10 +80,9 @@ test("before somebody comes back with a git server of their own, what a colleagu
     graspCloneUrls: [server],
   };
   const pool = { getCommitHistory: async () => [{ hash: "2" }, { hash: "1" }], dispose() {} };
+  const openServers = async () => pool as unknown as GitServerPool;
   const findWith = (cloneUrls: string[]) =>
-    findBranchesToTakeOver(repo, cloneUrls, latest, () =>
-      readRefsToKeep(repo, latest, async () => pool as unknown as GitServerPool),
-    );
+    findBranchesToTakeOver(repo, cloneUrls, latest, undefined, openServers);
   const elsewhere = [{ name: "refs/heads/main", commitId: "2" }];
   expect(await findWith([server, "https://two.example/docs.git"])).toMatchObject({ elsewhere });
   expect(await findWith([server])).toBeUndefined();

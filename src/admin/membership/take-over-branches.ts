@@ -3,7 +3,9 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
 import type { BranchesToSign, StandingBranches } from "@/events/repository/standing-branches";
-import { type PlacedRef, RepositoryStateFactory } from "@/events/repository/state-event";
+import { RepositoryStateFactory } from "@/events/repository/state-event";
+import type { OpenServers } from "@/git/push/read-refs-to-keep";
+import { readRefsAfterMove } from "@/git/push/refs-on-servers";
 import type { Action } from "@/identity/accounts/action-runner";
 import { isDatedAhead } from "@/lib/newest-first";
 import { unique, without } from "@/lib/sets";
@@ -19,12 +21,12 @@ export async function findBranchesToTakeOver(
   repo: RepositoryView,
   cloneUrls: readonly string[],
   latest: NostrEvent | undefined,
-  readElsewhere: () => Promise<readonly PlacedRef[]>,
-  toSign?: BranchesToSign,
+  toSign: BranchesToSign | undefined,
+  openServers: OpenServers,
 ): Promise<StandingBranches | undefined> {
   const isServerNew = without(cloneUrls, repo.cloneUrls).length > 0;
   if (!toSign && !isServerNew) return undefined;
-  const elsewhere = await readElsewhere();
+  const { kept: elsewhere } = await readRefsAfterMove(repo, latest, cloneUrls, openServers);
   if (toSign) return { ...toSign, elsewhere };
   return elsewhere.length > 0 ? { state: latest, elsewhere, rival: latest } : undefined;
 }
