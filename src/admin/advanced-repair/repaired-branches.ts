@@ -11,7 +11,7 @@ import {
   branchesAfterChange,
   newestStateOf,
   type StandingBranches,
-} from "@/events/repository/standing-branches";
+} from "@/events/repository/counting-state";
 import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
 import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import { findLeftBehind, findOwnBranches } from "@/git/push/refs-on-servers";

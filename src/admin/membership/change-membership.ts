@@ -10,7 +10,7 @@ import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { sameTexts } from "@/events/authority/speaking-announcement";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
-import { newestStateOf } from "@/events/repository/standing-branches";
+import { newestStateOf } from "@/events/repository/counting-state";
 import { RepositoryState } from "@/events/repository/state-event";
 import { openGitServers } from "@/git/access/open-git-servers";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";

@@ -10,11 +10,7 @@ import {
   earliestUniqueCommitOf,
   withCurrentTexts,
 } from "@/events/repository/announcement-builder";
-import {
-  type BranchesToSign,
-  branchesAfterChange,
-  newestStateOf,
-} from "@/events/repository/standing-branches";
+import { type BranchesToSign, branchesAfterChange, newestStateOf } from "@/events/repository/counting-state";
 import { listedTagValues } from "@/events/tag-values";
 import { isDatedAhead, latestEventByPubkey } from "@/lib/newest-first";
 import { sortedUnique, unique, without } from "@/lib/sets";

@@ -4,7 +4,7 @@ import { RepositoryMembershipMutationRefusal } from "@/events/authority/membersh
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { whoLosesRole } from "@/events/authority/succession";
-import type { BranchesToSign } from "@/events/repository/standing-branches";
+import type { BranchesToSign } from "@/events/repository/counting-state";
 import { unixNow } from "@/lib/newest-first";
 import { without } from "@/lib/sets";
 import { preflightMembershipIntent } from "./membership-preflight";

@@ -2,7 +2,7 @@ import type { NostrEvent } from "nostr-tools/pure";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
-import type { BranchesToSign, StandingBranches } from "@/events/repository/standing-branches";
+import type { BranchesToSign, StandingBranches } from "@/events/repository/counting-state";
 import { RepositoryStateFactory } from "@/events/repository/state-event";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
 import { readRefsAfterMove } from "@/git/push/refs-on-servers";

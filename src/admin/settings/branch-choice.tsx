@@ -1,5 +1,5 @@
 import { Fragment } from "react";
-import { type BranchesToSign, compareStates, type RefChanges } from "@/events/repository/standing-branches";
+import { type BranchesToSign, compareStates, type RefChanges } from "@/events/repository/counting-state";
 import { UserName } from "@/identity/people/user-link";
 import { shortRefName } from "@/lib/ref-name";
 import { RadioGroup, RadioGroupItem } from "@/ui/controls/radio-group";

@@ -3,85 +3,13 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { isMaintainerRole } from "@/events/authority/role-record";
 import { getGraspCloneUrlHost } from "@/lib/grasp-clone-url";
 import { groupBy } from "@/lib/group-by";
-import { isDatedAhead, isNewerEvent, MOST_CLOCK_LEAD_SECONDS, newestEventOf } from "@/lib/newest-first";
+import { isDatedAhead, MOST_CLOCK_LEAD_SECONDS, newestEventOf } from "@/lib/newest-first";
 import { branchName, type RefName, tagName } from "@/lib/ref-name";
 import { unique, without } from "@/lib/sets";
-import { getStateHeadRef, getStateRefs, type PlacedRef } from "./state-event";
+import { getStateRefs, objectOf, type PlacedRef } from "./state-event";
 
-// A state says where all branches and tags are, and git servers drop what it doesn't name. It counts as long as its
-// author maintains the repository. So whoever comes, goes or deletes their copy may change which state counts, and the next
-// one to be signed may know nothing of what stands on the servers. Whatever changes the members, and whatever signs a new
-// state, asks here where the branches stand after it.
-
-/** Whoever signed the branches last goes, and what others had signed before counts again, if anything. */
-export interface BranchFallBack {
-  readonly kind: "fall-back";
-  readonly state: NostrEvent;
-  readonly older: NostrEvent | undefined;
-}
-
-/** The person who makes a change signs the branches anew first: without that, others would count. */
-export interface BranchesToSign extends Pick<BranchFallBack, "state" | "older"> {
-  /** The newest state that would count otherwise. */
-  readonly rival: NostrEvent | undefined;
-}
-
-/** What a change of the members does to the branches when nobody signs them anew. */
-type BranchesAfterChange =
-  | { readonly kind: "stay" }
-  | BranchFallBack
-  /** They stay until whoever signed them last goes: then those count that somebody signed who comes now. */
-  | { readonly kind: "exposed"; readonly state: NostrEvent; readonly to: NostrEvent }
-  /** Somebody comes who has signed other ones since. */
-  | { readonly kind: "replaced"; readonly state: NostrEvent | undefined; readonly by: NostrEvent };
-
-/** What counts among these people: whoever signed last says where the branches are. */
-export function newestStateOf(
-  people: readonly string[],
-  states: readonly NostrEvent[],
-): NostrEvent | undefined {
-  return newestEventOf(states.filter(({ pubkey }) => people.includes(pubkey)));
-}
-
-export function branchesAfterChange(
-  states: readonly NostrEvent[],
-  maintainersBefore: readonly string[],
-  maintainersAfter: readonly string[],
-): BranchesAfterChange {
-  const state = newestStateOf(maintainersBefore, states);
-  const next = newestStateOf(maintainersAfter, states);
-  if (state?.id === next?.id) {
-    const ofComing = newestStateOf(without(maintainersAfter, maintainersBefore), states);
-    return state && ofComing ? { kind: "exposed", state, to: ofComing } : { kind: "stay" };
-  }
-  if (next && !(state && isNewerEvent(state, next))) return { kind: "replaced", state, by: next };
-  if (!state || (next && saysTheSame(state, next))) return { kind: "stay" };
-  return { kind: "fall-back", state, older: next };
-}
-
-/** Full names of what differs between two states. */
-export interface RefChanges {
-  readonly added: readonly string[];
-  readonly removed: readonly string[];
-  readonly moved: readonly string[];
-}
-
-export function compareStates(before: NostrEvent, after: NostrEvent): RefChanges {
-  const [old, next] = [before, after].map(
-    (state) => new Map(getStateRefs(state).map((ref) => [ref.name, idOf(ref)])),
-  );
-  const names = [...(old?.keys() ?? [])];
-  return {
-    added: [...(next?.keys() ?? [])].filter((name) => !old?.has(name)),
-    removed: names.filter((name) => !next?.has(name)),
-    moved: names.filter((name) => next?.has(name) && next.get(name) !== old?.get(name)),
-  };
-}
-
-function saysTheSame(one: NostrEvent, other: NostrEvent): boolean {
-  const changes = Object.values<readonly string[]>({ ...compareStates(one, other) });
-  return changes.every(({ length }) => length === 0) && getStateHeadRef(one) === getStateHeadRef(other);
-}
+// The state that counts may know nothing of what somebody had pushed who is gone, and git servers drop what the next one doesn't
+// name. Whatever signs a new state asks here what stands on the servers beside it.
 
 /** What a GRASP server has for one maintainer's copy; undefined when it doesn't tell. */
 interface ServedCopy {
@@ -104,16 +32,6 @@ export function servedCopies(
       ? []
       : { cloneUrl, refs: refsAt(cloneUrl, place), isOfLead: ofLead.has(cloneUrl) },
   );
-}
-
-/** The branches as somebody signs them in place of whoever goes. */
-export interface StandingBranches {
-  /** What was signed last. */
-  readonly state: NostrEvent | undefined;
-  /** What is elsewhere, or isn't named there. */
-  readonly elsewhere: readonly PlacedRef[];
-  /** The newest state that would count otherwise. */
-  readonly rival: NostrEvent | undefined;
 }
 
 export const isBranchOrTag = ({ name }: Pick<PlacedRef, "name">) =>
@@ -189,9 +107,9 @@ export interface SignedBranches {
 
 /** Whether a git server has nothing but what a state names, some of which may never have been pushed. */
 function hasOnly(refs: ServedCopy["refs"], state: NostrEvent): boolean {
-  const signed = new Map(getStateRefs(state).map((ref) => [ref.name, idOf(ref)]));
+  const signed = new Map(getStateRefs(state).map((ref) => [ref.name, objectOf(ref)]));
   return Array.from(refs ?? []).every(
-    ([name, place]) => !isBranchOrTag({ name }) || signed.get(name) === idOf(place),
+    ([name, place]) => !isBranchOrTag({ name }) || signed.get(name) === objectOf(place),
   );
 }
 
@@ -205,7 +123,7 @@ export function findRefsToKeep(
   copies: readonly ServedCopy[],
   { ofTeam, ofInvited }: SignedBranches,
 ): RefToKeep[] {
-  const keyOf = ({ name, ...place }: PlacedRef) => `${name} ${idOf(place)}`;
+  const keyOf = ({ name, ...place }: PlacedRef) => `${name} ${objectOf(place)}`;
   const signed = new Map((latest ? getStateRefs(latest) : []).map((ref) => [ref.name, ref]));
   // Of two who signed in the same second, neither knew of the other.
   const isSince = ({ created_at }: NostrEvent) =>
@@ -256,5 +174,3 @@ export function findRefsToKeep(
   }
   return [...kept.values()];
 }
-
-const idOf = ({ commitId, tagId }: Omit<PlacedRef, "name">) => tagId ?? commitId;

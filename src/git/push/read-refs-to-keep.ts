@@ -2,10 +2,10 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { isMaintainerAt, provenSpans } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { isMaintainerRole, roleRecordStateAt } from "@/events/authority/role-record";
+import { newestStateOf } from "@/events/repository/counting-state";
 import {
   findRefsToKeep,
   mayLackBranches,
-  newestStateOf,
   type SignedBranches,
   servedCopies,
 } from "@/events/repository/standing-branches";
