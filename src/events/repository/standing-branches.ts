@@ -134,13 +134,19 @@ export function findRefsToKeep(
   const telling = copies.filter(({ refs }) => refs?.size);
   const hostsOf = (some: readonly ServedCopy[]) =>
     unique(some.map(({ cloneUrl }) => getGraspCloneUrlHost(cloneUrl)));
-  const hostCount = hostsOf(telling).length;
   const isSomeSilent = hostsOf(copies.filter(({ refs }) => refs)).length < hostsOf(copies).length;
   const own = latest ? [latest, ...ofTeam] : ofTeam;
   const witnesses = telling.filter(({ refs }) => {
     const isAsIn = (state: NostrEvent) => hasOnly(refs, state);
     return own.some(isAsIn) || !ofInvited.some(isAsIn);
   });
+  /**
+   * On one server, the copy of who has just come may still be what they had before, or lack what others had pushed. That of the
+   * lead never was anybody else's.
+   */
+  const isPushed = (saying: readonly ServedCopy[]) =>
+    2 * hostsOf(saying).length > hostsOf(telling).length &&
+    (2 * saying.length > telling.length || saying.some(({ isOfLead }) => isOfLead));
   const served = telling.flatMap((copy) =>
     Array.from(copy.refs ?? [], ([name, place]) => ({ ref: { name, ...place }, copy })),
   );
@@ -153,23 +159,19 @@ export function findRefsToKeep(
   );
   const asSigned = new Set(Array.from(signed.values(), keyOf));
   const others = [...agreeing].filter(([key]) => !asSigned.has(key));
-  // On one server, the copy of who has just come may still be what they had before, or lack what others had pushed. That of
-  // the lead never was anybody else's, and has the last word.
+  // The lead's copy has the last word.
   const ofLead = others.filter(([, group]) => group.some(({ copy }) => copy?.isOfLead));
   const kept = new Map<RefName, RefToKeep>();
   for (const [key, group] of [...without(others, ofLead), ...ofLead]) {
     const { ref } = group[0];
     const other = signed.get(ref.name);
     const saying = group.flatMap(({ copy }) => (copy && witnesses.includes(copy) ? copy : []));
-    const hosts = hostsOf(saying);
-    const isKnown = 2 * saying.length > telling.length || saying.some(({ isOfLead }) => isOfLead);
-    const isPushed = 2 * hosts.length > hostCount && isKnown;
     const isProven = wasSigned.has(key);
-    if (!isPushed && (kept.has(ref.name) || !isProven)) continue;
+    if (!isPushed(saying) && (kept.has(ref.name) || !isProven)) continue;
     kept.set(ref.name, {
       ...ref,
       ...(other && (isSomeSilent || agreeing.has(keyOf(other))) && { instead: other.commitId }),
-      ...(isSomeSilent && hosts.length === 1 && !isProven && { isUnconfirmed: true }),
+      ...(isSomeSilent && hostsOf(saying).length === 1 && !isProven && { isUnconfirmed: true }),
     });
   }
   return [...kept.values()];
