@@ -48,7 +48,7 @@ interface RepairedTeam {
   readonly after: RepositoryView;
   /** The announcements of those whose git servers begin to follow this team. */
   readonly coming: readonly NostrEvent[];
-  /** For whom else counts what somebody signs who turns away from another team. */
+  /** For whom what the person signs counts from then on: another team may still go by it as well. */
   readonly countingIn: readonly (readonly string[])[];
   /** What the person signs counts for this team, or for nobody yet. */
   readonly maySign: boolean;
@@ -182,6 +182,7 @@ export async function readRepairedBranches(
   if (!team) return nothing;
   const after = team.after.confirmedMaintainers;
   const before = team.before.confirmedMaintainers;
+  const isOfTeam = before.includes(pubkey);
   const change = branchesAfterChange(states, before, after);
   const latest = newestStateOf(before, states);
   const next = newestStateOf(after, states);
@@ -192,8 +193,6 @@ export async function readRepairedBranches(
   // Git servers also follow a state that names nothing any more.
   if (!latest && standing.size === 0) return { ...nothing, isUnread: elsewhere === undefined };
 
-  // The servers of who comes go on as they were until they hear of a state of this team.
-  const isTurning = team.coming.includes(announcement);
   // What counts must not hang on who goes next, so whoever changes their records signs the branches anew. While others go by
   // that as well, who have merged something since, only what would be lost is signed.
   const isBetween = team.countingIn.some((maintainers) => newestStateOf(maintainers, states) !== latest);
@@ -204,7 +203,6 @@ export async function readRepairedBranches(
   // The repository names the git servers of its people. Whoever parts from it pushes by themselves what their own lack.
   const going = without(team.before.cloneUrls, team.after.cloneUrls);
   const missing = await findLeftBehind([...standing.values()], going, team.after.cloneUrls, openServers);
-  const isOfTeam = before.includes(pubkey);
   const branches = {
     state: latest,
     elsewhere: [...(elsewhere ?? []), ...foreign.flatMap(({ kept }) => kept)],
@@ -215,7 +213,7 @@ export async function readRepairedBranches(
   return {
     // Whom the lead has yet to invite signs them too: what they had signed before would count as soon as they are.
     takeOver: isToSign && !isSigned ? branches : undefined,
-    areRecordsFirst: isTurning || change.kind === "stay" || change.kind === "exposed",
+    areRecordsFirst: !isOfTeam || change.kind === "stay" || change.kind === "exposed",
     fallBack: change.kind === "fall-back" && !after.includes(pubkey) ? change : undefined,
     dropped: foreign.flatMap(({ pubkey, dropped }) =>
       dropped.length > 0 ? { pubkey, names: unique(dropped.map(shortName)) } : [],
