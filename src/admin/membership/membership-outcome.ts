@@ -140,11 +140,13 @@ export function assertMembershipOutcome(
   const isRemoved = (pubkey: string) =>
     wordOf(formerLead)?.listedMembers.includes(pubkey) === false &&
     lastTime(formerLead, pubkey, false) > lastTime(actor, pubkey, true);
-  // Who keeps their role under another lead, whom their own copy names, was here only since a colleague belongs to both.
+  // Who keeps their role under another lead, whom their own copy names, was here only since a colleague belongs to both. So was
+  // who leads a copy of their own, and has removed the lead of this one there.
   const isElsewhere = (pubkey: string) => {
     const copy = resolveCopyOf(resolved, pubkey);
     const lead = copy?.leadResolution.leadMaintainer;
-    const hasAnother = lead !== undefined && lead !== pubkey && lead !== formerLead;
+    const namesLead = copy?.maintainerEdges.some(({ from, to }) => from === pubkey && to === formerLead);
+    const hasAnother = lead !== undefined && lead !== formerLead && (lead !== pubkey || !namesLead);
     return hasAnother && copy?.confirmedMembers.includes(pubkey) === true;
   };
   const lost = without(whoLosesRole(view, resolved), [actor]).filter(

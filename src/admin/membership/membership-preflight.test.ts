@@ -675,6 +675,27 @@ test("whoever links two who lead apart can leave one of them: the other one’s 
   expect(repositoryOf(C, ...repository.events).confirmedMaintainers).toEqual([C]);
 });
 
+test("whoever links two who lead apart can leave also where one of these was in the other one’s team only through them", () => {
+  const repository = new Announcements([
+    announcement(A, "M A | m C | m B 0 50"),
+    announcement(B, "M B | m A | m C"),
+    announcement(C, "M B 60 | m C"),
+  ]);
+  expect(repositoryOf(B, ...repository.events).confirmedMaintainers).toContain(A);
+  repository.change(C, { type: "leave" }, 5000, B);
+  expect(repositoryOf(A, ...repository.events).confirmedMaintainers).toEqual([A]);
+  expect(repositoryOf(B, ...repository.events).confirmedMaintainers).toEqual([B]);
+});
+
+test("nobody leaves through whom alone somebody is here who offers to take over the lead", () => {
+  const repository = new Announcements([
+    announcement(A, "M A | m B 10"),
+    announcement(B, "M A 10 | m B 10 | m D 20"),
+    announcement(D, "M A 30 50 | M D 50 | m D 30 50 | m A 50 | m B 10"),
+  ]);
+  expect(() => repository.plan(B, { type: "leave" }, 5000)).toThrow(/^d+ would lose their role with you/);
+});
+
 test("nobody leaves while somebody who names only the former lead belongs to either team through them", () => {
   const repository = new Announcements([
     announcement(A, "M A | m B 10 | m C 20"),
