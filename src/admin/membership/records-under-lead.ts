@@ -97,21 +97,17 @@ function aboutItsAuthor(self: string, records: readonly RoleRecord[]): readonly 
   return ofSelf.length > 0 ? ofSelf : [unlimitedRecord(self, "m", self)];
 }
 
-/** Since when, and until when, others say that somebody maintains the repository. */
-function listingsOf(self: string, known: readonly RoleRecord[]): readonly RoleRecord[] {
-  return known.filter(({ role, subject, author }) => role === "m" && subject === self && author !== self);
-}
-
 /** When people maintained what others led: by their own word, and that of who lists them. */
 function agreedSpans(
   self: string,
   ofSelf: readonly RoleRecord[],
   known: readonly RoleRecord[],
-  leads: readonly RoleRecord[],
 ): readonly RoleSpan[] {
   const claimed = spansOf(ofSelf.filter(isOfMaintainer));
-  const listed = listingsOf(self, known);
-  return listed.length > 0 || leads.some(isAbout(self)) ? commonSpans(claimed, spansOf(listed)) : claimed;
+  const listed = known.filter(
+    ({ role, subject, author }) => role === "m" && subject === self && author !== self,
+  );
+  return listed.length > 0 ? commonSpans(claimed, spansOf(listed)) : claimed;
 }
 
 function recordsOfFollower(
@@ -212,7 +208,7 @@ function recordsOfNewLead(
   const time = timeAfterStart(leads, now);
   // Of two who named each other as the lead, neither list tells of the time since.
   const asMaintainer = present
-    ? agreedSpans(self, ofSelf, known, leads)
+    ? agreedSpans(self, ofSelf, known)
     : spansOf(ofSelf.filter(({ role }) => role === "m"));
   const ofFormer = list.filter(({ role, subject }) => role === "m" && subject === former);
   return [
