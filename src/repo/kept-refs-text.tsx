@@ -7,7 +7,7 @@ export function KeptRefsText({ refs, act }: { refs: readonly PlacedRef[]; act: s
   return (
     <p>
       Whoever signed <Names>{refs.map(({ name }) => shortRefName(name))}</Names> doesn’t maintain this
-      repository any more. {act} signs them as well, as the git servers have them.
+      repository any more. {act} signs that as well, as the git servers have it.
     </p>
   );
 }

@@ -47,7 +47,7 @@ function Reading(props: BranchesLeftBehindProps & { account: SignerAccount }) {
     <>
       {signed.length > 0 && (
         <p>
-          Only git servers of people who go have <RefNames refs={signed} />. Push it to another server, or
+          Only git servers of people who go have <RefNames refs={signed} />. Push that to another server, or
           delete it with git, before you save.
         </p>
       )}
