@@ -170,7 +170,7 @@ test("whoever saves the settings signs what somebody gone had pushed first: git 
   }
 });
 
-test("whoever brings in another git server takes no tag back that the team has, though their own copy names nobody of it", async () => {
+test("whoever brings in another git server signs what a colleague pushed last, who may go next, though their own copy names nobody", async () => {
   const by = (author: typeof ada, kind: number, ...tags: string[][]) =>
     author.sign({ kind, created_at: 1000, tags: [["d", "brook"], ...tags], content: "" });
   const own = by(ada, REPO_ANNOUNCEMENT_KIND, ["maintainers", ...people], ["clone", String(oldServer)]);
@@ -186,7 +186,10 @@ test("whoever brings in another git server takes no tag back that the team has, 
   })) as unknown as OpenServers;
   const tags = [...own.tags.slice(0, 2), ["clone", String(oldServer), String(newServer)]];
   await saveFields(copy, own, tags, openServers, shown);
-  expect(published.splice(0).map(({ kind }) => kind)).toEqual([REPO_ANNOUNCEMENT_KIND]);
+  expect(published.splice(0).map((event) => event.tags.at(-1))).toEqual([
+    ["refs/tags/v1", "1".repeat(40)],
+    tags.at(-1),
+  ]);
 });
 
 test("what another window saved a moment ago is not overwritten, though no relay has told of it", async () => {

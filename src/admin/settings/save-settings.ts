@@ -116,11 +116,17 @@ export async function saveRepositorySettings(
   };
   const refsToKeep = state ? await readKept() : [];
   // What somebody gone had pushed. While no server tells, new ones are the way on.
-  const kept = remaining ? await readKept().catch(() => []) : [];
+  const kept = remaining ? await readKept().catch(() => undefined) : undefined;
   const standing = currentState();
   if (remaining && without(repo.cloneUrls, remaining).length > 0) {
     await probeStateCommitsAvailable(standing && new RepositoryState(standing), remaining, openServers, true);
-    await refuseEmptyServers(standing, kept, announcement, listedTagValues(fields, "clone"), openServers);
+    await refuseEmptyServers(
+      standing,
+      kept ?? [],
+      announcement,
+      listedTagValues(fields, "clone"),
+      openServers,
+    );
   }
 
   if (roster) {
@@ -128,10 +134,14 @@ export async function saveRepositorySettings(
     const change = membership.mutate({ type: "update-roster", ...roster }, options);
     await namingWhatFailed("The settings were", change);
   } else if (fields) {
-    // With each announcement git servers look again at whose branches count, and new ones know nothing of what is only there.
-    const branches = { state: standing, elsewhere: kept, rival: standing };
-    if (kept.length > 0)
+    // With each announcement git servers look again at whose branches count, and new ones know nothing of what is only there,
+    // nor of what a colleague pushed before who goes next.
+    const isServerNew = without(remaining ?? [], repo.cloneUrls).length > 0;
+    const isOfOther = standing !== undefined && standing.pubkey !== pubkey;
+    if (kept && (kept.length > 0 || (isServerNew && isOfOther))) {
+      const branches = { state: standing, elsewhere: kept, rival: standing };
       await namingWhatFailed("The settings were", actionRunner.run(takeOverBranches, repo, branches));
+    }
     const change = actionRunner.run(replaceAction, repo, announcement, REPO_ANNOUNCEMENT_KIND, async () => {
       const address = repoCoordinate(pubkey, repo.identifier);
       const pending = pendingChangeOf(pendingChanges.value, address);
