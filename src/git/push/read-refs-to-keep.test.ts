@@ -171,7 +171,10 @@ test("whom somebody has only invited, and whose fork is up to date, takes away n
   const own = announcement(A, `M A 10 | m B 10 | m C 51000 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
   const repo = repositoryOf(A, own, deletion(B, 60_000, ["a", `30617:${B}:docs`]), announcement(C, ""));
   servers.refs = [ahead, ahead];
-  relays.states = [sampleEvent({ kind: 30618, pubkey: C, created_at: 56_000, tags: Object.entries(ahead) })];
+  // What B had signed stays on relays, and proves it.
+  relays.states = [B, C].map((pubkey, place) =>
+    sampleEvent({ kind: 30618, pubkey, created_at: 55_000 + place, tags: Object.entries(ahead) }),
+  );
   const kept = await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool);
   expect(kept).toEqual([{ name: "refs/heads/dev", commitId: "3" }]);
 });
@@ -210,4 +213,17 @@ test.each([
   relays.states = [stateOf(B, 61_000, ahead), stateOf(C, 40_000, signed)];
   const kept = await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool);
   expect(kept).toEqual([{ name: "refs/heads/dev", commitId: "3" }]);
+});
+
+test("no branch moves to the fork of somebody only invited when another one deletes theirs who was only invited too", async () => {
+  const own = announcement(
+    A,
+    `M A 10 | m C 51000 | m D 51000 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`,
+  );
+  const repo = repositoryOf(A, own, announcement(C, ""), deletion(D, 62_000, ["a", `30617:${D}:docs`]));
+  const ofFork = { "refs/heads/main": "4" };
+  relays.states = [sampleEvent({ kind: 30618, pubkey: C, created_at: 61_000, tags: Object.entries(ofFork) })];
+  servers.refs = [ofFork, ofFork];
+  const pool = { getCommitHistory } as unknown as GitServerPool;
+  expect(await readRefsToKeep(repo, latest, pool)).toEqual([]);
 });

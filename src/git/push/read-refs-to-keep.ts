@@ -2,7 +2,6 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { isMaintainerAt, provenSpans } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { isMaintainerRole, roleRecordStateAt } from "@/events/authority/role-record";
-import { newestStateOf } from "@/events/repository/counting-state";
 import {
   findRefsToKeep,
   mayLackBranches,
@@ -10,7 +9,7 @@ import {
   servedCopies,
 } from "@/events/repository/standing-branches";
 import type { PlacedRef } from "@/events/repository/state-event";
-import { isDatedAhead, MOST_CLOCK_LEAD_SECONDS, unixNow } from "@/lib/newest-first";
+import { isDatedAhead, unixNow } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import type { GitServerPool } from "../pool/git-server-pool";
@@ -119,17 +118,5 @@ export function findEarlierStates(repo: RepositoryView): SignedBranches {
   const ofInvited = states.filter(
     ({ pubkey }) => repo.invitedMaintainers.includes(pubkey) && !hasBelonged(pubkey),
   );
-  return { ofTeam: states.filter(isOfTeam), ofInvited: isProofGone(repo, states) ? [] : ofInvited };
-}
-
-/** With somebody's copy may go what they had signed: then only the git servers tell what they had pushed. */
-function isProofGone(
-  { confirmedMaintainers, deletedAnnouncementTimestamps }: RepositoryView,
-  states: readonly NostrEvent[],
-): boolean {
-  const latest = newestStateOf(confirmedMaintainers, states);
-  const since = (latest?.created_at ?? 0) - MOST_CLOCK_LEAD_SECONDS;
-  return [...deletedAnnouncementTimestamps].some(
-    ([owner, time]) => time >= since && states.every(({ pubkey }) => pubkey !== owner),
-  );
+  return { ofTeam: states.filter(isOfTeam), ofInvited };
 }
