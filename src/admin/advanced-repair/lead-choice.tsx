@@ -1,7 +1,8 @@
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { leadsToChoose, mayBecomeLead } from "@/events/authority/succession";
-import { UserName } from "@/identity/people/user-link";
+import { UserName, UserNames } from "@/identity/people/user-link";
 import { Button } from "@/ui/controls/button";
+import { predecessorsOf } from "../membership/lead-handover";
 
 /** For whoever hands over the lead or takes it, and for repositories whose lead is gone or that never had one. */
 export function LeadChoice({
@@ -17,19 +18,31 @@ export function LeadChoice({
   const { selectedMaintainer: self, leadResolution } = copy;
   const { leadMaintainer: lead } = leadResolution;
   const others = leadsToChoose(copy, open);
+  const predecessors = lead === self ? predecessorsOf(copy, self) : [];
   const mayLead = mayBecomeLead(copy, self);
   return (
     <>
-      <p className="text-sm text-muted">
-        {lead === undefined && "Your copy has no lead now. "}
-        To hand over the lead, the new lead goes first: they choose to lead here, and publish. Then you choose
-        them here. The other way round, nobody maintains the repository until they have answered.
-      </p>
+      {predecessors.length > 0 ? (
+        <p className="text-sm">
+          You have taken the lead. Now ask <UserNames pubkeys={predecessors} /> to choose you on this page as
+          well.
+        </p>
+      ) : (
+        <p className="text-sm text-muted">
+          {lead === undefined && "Your copy has no lead now. "}
+          To hand over the lead, the new lead goes first: they choose to lead here, and publish. Then you
+          choose them here. The other way round, nobody maintains the repository until they have answered.
+        </p>
+      )}
       {(others.length > 0 || mayLead) && (
         <>
           <div className="flex flex-wrap gap-2">
             {others.map((pubkey) => (
-              <Button key={pubkey} onClick={() => onChoose(pubkey)}>
+              <Button
+                key={pubkey}
+                variant={predecessors.includes(pubkey) ? "outline" : "default"}
+                onClick={() => onChoose(pubkey)}
+              >
                 <UserName pubkey={pubkey} noHoverCard /> leads
               </Button>
             ))}

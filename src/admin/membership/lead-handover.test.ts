@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { listedMaintainerPubkeys } from "@/events/authority/announcement-roles";
 import { A, announcement, B, C, D, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
-import { missedChanges, successorsOf } from "./lead-handover";
+import { missedChanges, predecessorsOf, successorsOf } from "./lead-handover";
 import { recordsUnderLead } from "./records-under-lead";
 import { buildChangedRosterTags, type RosterChange } from "./roster-role-tags";
 
@@ -26,9 +26,11 @@ test("the new lead learns whom the former one invited and removed until they fol
 
   follow(B, B, 50);
   expect([successorsOf(copyOf(A), A), successorsOf(copyOf(B), B)]).toEqual([[B], []]);
+  expect([predecessorsOf(copyOf(A), A), predecessorsOf(copyOf(B), B)]).toEqual([[], [A]]);
   expect([missedChanges(copyOf(A)), missedChanges(copyOf(B))]).toEqual([[], []]);
   change(A, 60, missed);
   follow(A, B, 70);
+  expect(predecessorsOf(copyOf(B), B)).toEqual([]);
   expect(missedChanges(copyOf(B))).toEqual([{ by: A, ...missed }]);
   change(B, 80, missed);
   expect(missedChanges(copyOf(B))).toEqual([]);

@@ -20,12 +20,19 @@ function leadsSince({ confirmedAnnouncements }: Team, pubkey: string): number {
   return Number((own && ownLeadRecord(analyzeAnnouncementRoles(own))?.boundaries.at(-1)) ?? 0);
 }
 
+const otherMaintainersWhoLead = (repo: RepositoryView, lead: string) =>
+  otherLeads(repo, lead).filter((pubkey) => repo.confirmedMaintainers.includes(pubkey));
+
 /** Who has taken the lead from somebody who hasn't followed them yet. Whoever led before says so too until they follow. */
 export function successorsOf(repo: RepositoryView, lead: string): readonly string[] {
-  return otherLeads(repo, lead).filter(
-    (pubkey) =>
-      repo.confirmedMaintainers.includes(pubkey) && leadsSince(repo, pubkey) >= leadsSince(repo, lead),
+  return otherMaintainersWhoLead(repo, lead).filter(
+    (pubkey) => leadsSince(repo, pubkey) >= leadsSince(repo, lead),
   );
+}
+
+/** From whom somebody has taken the lead who haven't followed them yet. */
+export function predecessorsOf(repo: RepositoryView, lead: string): readonly string[] {
+  return without(otherMaintainersWhoLead(repo, lead), successorsOf(repo, lead));
 }
 
 /** What a former lead did to their list, which the one of today's lead lacks. */

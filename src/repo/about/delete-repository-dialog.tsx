@@ -1,5 +1,5 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { Fragment, type ReactNode, useId, useState } from "react";
+import { type ReactNode, useId, useState } from "react";
 import { useNavigate } from "react-router";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { membersOnlyThrough } from "@/events/authority/succession";
@@ -13,7 +13,7 @@ import {
   deleteRepoAnnouncementAction,
 } from "@/identity/actions/react-and-delete-actions";
 import { useUserPath } from "@/identity/names/use-verified-nip05";
-import { UserName } from "@/identity/people/user-link";
+import { UserNames } from "@/identity/people/user-link";
 import { shortRefName } from "@/lib/ref-name";
 import { trimToOptional } from "@/lib/text-lists";
 import { fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
@@ -153,13 +153,7 @@ function DeletionForm({
             {!isLead && losing.length > 0 && (
               <p>
                 <strong>
-                  {losing.map((pubkey, position) => (
-                    <Fragment key={pubkey}>
-                      {position > 0 && ", "}
-                      <UserName pubkey={pubkey} />
-                    </Fragment>
-                  ))}{" "}
-                  would lose their role
+                  <UserNames pubkeys={losing} /> would lose their role
                 </strong>{" "}
                 with your copy. They keep it if they name the lead in advanced repair first.
               </p>
@@ -167,7 +161,7 @@ function DeletionForm({
             {hasColleagues && isLead && (
               <p>
                 You lead this repository: <strong>the other maintainers lose their roles</strong>, also in
-                their own copies.
+                their own copies. To leave it to them, hand over the lead in advanced repair first.
               </p>
             )}
             {hasColleagues && onlyHere.length > 0 && (
