@@ -19,12 +19,13 @@ export function LeadChoice({
   const { leadMaintainer: lead } = leadResolution;
   const others = leadsToChoose(copy, open);
   const predecessors = lead === self ? predecessorsOf(copy, self) : [];
+  const notFollowing = others.filter((pubkey) => predecessors.includes(pubkey));
   const mayLead = mayBecomeLead(copy, self);
   return (
     <>
-      {predecessors.length > 0 ? (
+      {notFollowing.length > 0 ? (
         <p className="text-sm">
-          You have taken the lead. Now ask <UserNames pubkeys={predecessors} /> to choose you on this page as
+          You have taken the lead. Now ask <UserNames pubkeys={notFollowing} /> to choose you on this page as
           well.
         </p>
       ) : (
@@ -40,7 +41,7 @@ export function LeadChoice({
             {others.map((pubkey) => (
               <Button
                 key={pubkey}
-                variant={predecessors.includes(pubkey) ? "outline" : "default"}
+                variant={notFollowing.includes(pubkey) ? "outline" : "default"}
                 onClick={() => onChoose(pubkey)}
               >
                 <UserName pubkey={pubkey} noHoverCard /> leads

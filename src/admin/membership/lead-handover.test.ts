@@ -30,8 +30,17 @@ test("the new lead learns whom the former one invited and removed until they fol
   expect([missedChanges(copyOf(A)), missedChanges(copyOf(B))]).toEqual([[], []]);
   change(A, 60, missed);
   follow(A, B, 70);
-  expect(predecessorsOf(copyOf(B), B)).toEqual([]);
   expect(missedChanges(copyOf(B))).toEqual([{ by: A, ...missed }]);
   change(B, 80, missed);
   expect(missedChanges(copyOf(B))).toEqual([]);
+});
+
+test("a maintainer who claims to have led for longer changes nothing for the lead", () => {
+  const repo = repositoryOf(
+    A,
+    announcement(A, "M A 10 | m B 10", 10),
+    announcement(B, "M B 5 | m A 5 | m D 60", 60),
+  );
+  expect([repo.confirmedMaintainers, repo.leadResolution.leadMaintainer]).toEqual([[A, B], A]);
+  expect(missedChanges(repo)).toEqual([]);
 });

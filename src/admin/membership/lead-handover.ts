@@ -20,19 +20,23 @@ function leadsSince({ confirmedAnnouncements }: Team, pubkey: string): number {
   return Number((own && ownLeadRecord(analyzeAnnouncementRoles(own))?.boundaries.at(-1)) ?? 0);
 }
 
-const otherMaintainersWhoLead = (repo: RepositoryView, lead: string) =>
-  otherLeads(repo, lead).filter((pubkey) => repo.confirmedMaintainers.includes(pubkey));
-
 /** Who has taken the lead from somebody who hasn't followed them yet. Whoever led before says so too until they follow. */
 export function successorsOf(repo: RepositoryView, lead: string): readonly string[] {
-  return otherMaintainersWhoLead(repo, lead).filter(
-    (pubkey) => leadsSince(repo, pubkey) >= leadsSince(repo, lead),
+  return otherLeads(repo, lead).filter(
+    (pubkey) =>
+      repo.confirmedMaintainers.includes(pubkey) && leadsSince(repo, pubkey) >= leadsSince(repo, lead),
   );
 }
 
-/** From whom somebody has taken the lead who haven't followed them yet. */
+/** From whom somebody has taken the lead, by their own list: any maintainer may claim to have led before. */
 export function predecessorsOf(repo: RepositoryView, lead: string): readonly string[] {
-  return without(otherMaintainersWhoLead(repo, lead), successorsOf(repo, lead));
+  const own = repo.confirmedAnnouncements.find(({ pubkey }) => pubkey === lead);
+  const leads = own ? analyzeAnnouncementRoles(own).roleRecords.filter(({ role }) => role === "M") : [];
+  const named = leads.map(({ subject }) => subject);
+  return without(
+    repo.confirmedMaintainers.filter((pubkey) => named.includes(pubkey)),
+    [lead, ...successorsOf(repo, lead)],
+  );
 }
 
 /** What a former lead did to their list, which the one of today's lead lacks. */
@@ -49,10 +53,10 @@ export function missedChanges(repo: RepositoryView): readonly MissedChange[] {
   const own = confirmedAnnouncements.find(({ pubkey }) => pubkey === self);
   if (!own || leadResolution.leadMaintainer !== self) return [];
   const listed = invitedOrPresent(repo, self);
-  const successors = successorsOf(repo, self);
+  const predecessors = predecessorsOf(repo, self);
   return confirmedAnnouncements.flatMap((event) => {
     const { pubkey: by } = event;
-    if (by === self || successors.includes(by)) return [];
+    if (!predecessors.includes(by)) return [];
     const analysis = analyzeAnnouncementRoles(event);
     const leading = ownLeadRecord(analysis);
     const changed = analysis.roleRecords.filter(({ role, boundaries }) => {
