@@ -46,13 +46,13 @@ function Reading(props: BranchesLeftBehindProps & { account: SignerAccount }) {
   return (
     <>
       {signed.length > 0 && (
-        <p className="rounded-md bg-warning-soft px-3 py-2">
+        <p className="mt-2 rounded-md bg-warning-soft px-3 py-2">
           Only git servers of people who go have <RefNames refs={signed} />. Push that to another server, or
           delete it with git, before you save.
         </p>
       )}
       {leftBehind.length > 0 && (
-        <p className="rounded-md bg-warning-soft px-3 py-2">
+        <p className="mt-2 rounded-md bg-warning-soft px-3 py-2">
           Only git servers of people who go have the last push to <RefNames refs={leftBehind} />. To keep it
           here, push it to another server first.
         </p>

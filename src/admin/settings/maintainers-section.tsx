@@ -307,7 +307,9 @@ function PeopleList({ label, pubkeys, dimmed = [], children }: PeopleListProps) 
     <ul aria-label={label} className="divide-y rounded-md border">
       {pubkeys.map((pubkey) => (
         <li key={pubkey} className="flex min-h-11 flex-wrap items-center justify-end gap-x-2 py-1 pr-1 pl-3">
-          <span className={`flex min-w-0 flex-1 basis-32 ${dimmed.includes(pubkey) ? "opacity-70" : ""}`}>
+          <span
+            className={`flex min-h-9 min-w-0 flex-1 basis-32 items-center ${dimmed.includes(pubkey) ? "opacity-70" : ""}`}
+          >
             <UserLink pubkey={pubkey} />
           </span>
           <span className="flex items-center gap-2">{children(pubkey)}</span>
