@@ -1,5 +1,5 @@
 import { useEffect, useId, useState } from "react";
-import { UserName } from "@/identity/people/user-link";
+import { UserName, UserNames } from "@/identity/people/user-link";
 import { messageOf } from "@/lib/error-message";
 import {
   AlertDialog,
@@ -101,7 +101,7 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
         moment.
       </p>
     );
-  const { takeOver, fallBack, dropped, onlyThere, leftBehind, toPush, isUnread } = branches;
+  const { takeOver, fallBack, dropped, onlyThere, leftBehind, toPush, inBoth, isUnread } = branches;
   if (onlyThere.length > 0)
     return (
       <p className="text-danger">
@@ -117,7 +117,7 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
         them to add one in the settings.
       </p>
     );
-  if (!takeOver && !fallBack && dropped.length === 0 && !isUnread)
+  if (!takeOver && !fallBack && dropped.length + inBoth.length === 0 && !isUnread)
     return <p>The repository’s branches and tags stay where they are.</p>;
   return (
     <>
@@ -140,6 +140,13 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
           were signed before. Nothing is lost by that: the next merge keeps what you pushed.
         </p>
       )}
+      {inBoth.map(({ pubkey, listedBy }) => (
+        <p key={pubkey} className="text-warning">
+          <UserName pubkey={pubkey} /> leads a repository of their own, and would maintain this one as well:
+          their next merge there would replace the branches here. Before you publish, ask{" "}
+          <UserNames pubkeys={listedBy} /> to remove them.
+        </p>
+      ))}
       {isUnread && (
         <p className="text-warning">
           Too few git servers answer now, so branches that former maintainers pushed may be lost. To be sure,

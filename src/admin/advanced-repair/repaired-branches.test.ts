@@ -250,3 +250,23 @@ test("who comes back is named once with the branches that their git server drops
   const branches = await readRepairedBranches(repositoryOf(A, own, coming), own, inviting, openServers);
   expect(branches.dropped).toEqual([{ pubkey: C, names: ["mine"] }]);
 });
+
+test.each([
+  ["m C 0 700", []],
+  ["m C", [{ pubkey: C, listedBy: [D] }]],
+])(
+  "whoever follows a lead with “%s” reads who would come along, and leads a repository of their own",
+  async (ofThird, inBoth) => {
+    states.all = [signedMain(D, MAIN)];
+    const own = announcement(A, "M A | m B | m C | m D 10 400");
+    const others = [
+      announcement(B, "maintainers A B"),
+      announcement(C, "M A 0 600 | M C 600 | m A | m B"),
+      announcement(D, `M A 0 500 | M D 500 | m A | m B | ${ofThird}`),
+    ];
+    for (const other of others) copies.set(other.pubkey, other);
+    const following = announcement(A, "M A 0 900 | M D 900 | m A 900 | m B | m C 0 900", 2000);
+    const repo = repositoryOf(A, own, ...others);
+    expect(await readRepairedBranches(repo, own, following, async () => undefined)).toMatchObject({ inBoth });
+  },
+);

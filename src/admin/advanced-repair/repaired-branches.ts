@@ -39,8 +39,15 @@ export interface RepairedBranches {
   readonly leftBehind: readonly string[];
   /** What the own git servers of somebody lack who leads apart from a team that they don't belong to. */
   readonly toPush: readonly string[];
+  readonly inBoth: readonly MemberOfBoth[];
   /** Too few git servers tell what somebody gone had pushed. */
   readonly isUnread: boolean;
+}
+
+/** Who comes as well, and goes on leading a repository of their own: what they merge there replaces the branches here. */
+interface MemberOfBoth {
+  readonly pubkey: string;
+  readonly listedBy: readonly string[];
 }
 
 interface RepairedTeam {
@@ -48,6 +55,7 @@ interface RepairedTeam {
   readonly after: RepositoryView;
   /** The announcements of those whose git servers begin to follow this team. */
   readonly coming: readonly NostrEvent[];
+  readonly inBoth: readonly MemberOfBoth[];
   /** For whom what the person signs counts from then on: another team may still go by it as well. */
   readonly countingIn: readonly (readonly string[])[];
   /** What the person signs counts for this team, or for nobody yet. */
@@ -76,6 +84,10 @@ function repairedTeam(
   if (!before || !after) return undefined;
   // Also of whom nobody there has invited yet: their git servers follow whom they name as the lead.
   const coming = without([...after.confirmedMaintainers, pubkey], before.confirmedMaintainers);
+  const leadsApart = (person: string) => {
+    const copy = resolve(simulated, person);
+    return copy?.leadResolution.leadMaintainer === person && !copy.confirmedMaintainers.includes(home);
+  };
   const isIn = ({ confirmedMaintainers }: RepositoryView) => confirmedMaintainers.includes(pubkey);
   const countingIn = others
     .flatMap((event) => resolve(simulated, event.pubkey) ?? [])
@@ -86,6 +98,12 @@ function repairedTeam(
     before: { ...before, deletedAnnouncementTimestamps },
     after,
     coming: [...others, announcement].filter((event) => coming.includes(event.pubkey)),
+    inBoth: coming.filter(leadsApart).map((person) => ({
+      pubkey: person,
+      listedBy: after.maintainerEdges.flatMap(({ from, to }) =>
+        to === person && after.confirmedMaintainers.includes(from) ? from : [],
+      ),
+    })),
     countingIn,
     maySign: isIn(after) || (coming.includes(pubkey) && countingIn.length === 0),
   };
@@ -175,6 +193,7 @@ export async function readRepairedBranches(
     onlyThere: [],
     leftBehind: [],
     toPush: [],
+    inBoth: [],
     isUnread: false,
   };
   const { announcements, states } = await readNamed(repo, simulated);
@@ -221,6 +240,7 @@ export async function readRepairedBranches(
     onlyThere: unique(foreign.flatMap(({ onlyThere }) => onlyThere.map(shortName))),
     leftBehind: isOfTeam ? missing.map(shortName) : [],
     toPush: isOfTeam ? [] : missing.map(shortName),
+    inBoth: team.inBoth,
     isUnread: elsewhere === undefined,
   };
 }
