@@ -1,14 +1,29 @@
 import { npubEncode } from "nostr-tools/nip19";
 import { beforeEach, expect, test, vi } from "vitest";
-import { A, announcement, B, C, D, repositoryOf, signedMain } from "@/events/authority/test-announcements";
+import {
+  A,
+  announcement,
+  B,
+  C,
+  D,
+  deletion,
+  repositoryOf,
+  signedMain,
+} from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
 import { readRepairedBranches } from "./repaired-branches";
 
-const served = vi.hoisted((): { refs: Record<string, string> } => ({ refs: {} }));
+type Refs = Record<string, string>;
+const served = vi.hoisted((): { refs: Refs; at: Record<string, Refs> } => ({ refs: {}, at: {} }));
 vi.mock("@/git/push/push-ref-update", () => ({
   readRefsNow: async (_pool: unknown, cloneUrls: readonly string[]) =>
-    cloneUrls.map(() => new Map(Object.entries(served.refs).map(([name, commitId]) => [name, { commitId }]))),
+    cloneUrls.map(
+      (url) =>
+        new Map(
+          Object.entries(served.at[url] ?? served.refs).map(([name, commitId]) => [name, { commitId }]),
+        ),
+    ),
 }));
 const copies = vi.hoisted(() => new Map<string, unknown>());
 beforeEach(() => copies.clear());
@@ -73,6 +88,23 @@ test("whoever carries a repository on alone keeps the branches of their own besi
   expect(branches.takeOver?.elsewhere).toEqual([
     { name: "refs/heads/mine", commitId: mine["refs/heads/mine"] },
   ]);
+});
+
+test("whoever goes on alone after the lead has deleted their copy signs what their own git servers have, also where these differ", async () => {
+  const [one = "", two = ""] = ["one", "two"].map(
+    (host) => `https://${host}.example/${npubEncode(B)}/docs.git`,
+  );
+  served.at = { [one]: { "refs/heads/main": MAIN }, [two]: { "refs/heads/dev": "2".repeat(40) } };
+  states.all = [signedMain(B, "3".repeat(40))]; // never pushed: nobody counted by then
+  const own = announcement(B, `M A 10 | m B 10 | clone ${one} ${two}`);
+  const repo = repositoryOf(B, own, deletion(A, 900, ["a", `30617:${A}:docs`]));
+  const openServers = (async () => ({
+    probeOnNetwork: async () => new Set(),
+    dispose: () => {},
+  })) as unknown as OpenServers;
+  const leading = announcement(B, `M B 1000 | m B 10 1000 | m A 10 900 | clone ${one} ${two}`, 2000);
+  const { takeOver } = await readRepairedBranches(repo, own, leading, openServers);
+  expect(takeOver?.elsewhere.map(({ name }) => name)).toEqual(["refs/heads/main", "refs/heads/dev"]);
 });
 
 test("whoever follows a lead that has no role records yet signs their branches, and reads what their own git server would drop", async () => {

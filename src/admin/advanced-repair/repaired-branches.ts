@@ -209,22 +209,24 @@ export async function readRepairedBranches(
   const standing = new Map(
     [...(latest ? getStateRefs(latest) : []), ...(elsewhere ?? [])].map((ref) => [ref.name, ref]),
   );
+  const foreign = await Promise.all(
+    team.coming.map((event) => readForeignBranches(event, states, standing, team, openServers)),
+  );
+  const ofComing = foreign.flatMap(({ kept }) => kept);
   // Git servers also follow a state that names nothing any more.
-  if (!latest && standing.size === 0) return { ...nothing, isUnread: elsewhere === undefined };
+  if (!latest && standing.size + ofComing.length === 0)
+    return { ...nothing, isUnread: elsewhere === undefined };
 
   // What counts must not hang on who goes next, so whoever changes their records signs the branches anew. While others go by
   // that as well, who have merged something since, only what would be lost is signed.
   const isBetween = team.countingIn.some((maintainers) => newestStateOf(maintainers, states) !== latest);
   const isToSign = team.maySign && (change.kind !== "stay" || !isBetween);
-  const foreign = await Promise.all(
-    team.coming.map((event) => readForeignBranches(event, states, standing, team, openServers)),
-  );
   // The repository names the git servers of its people. Whoever parts from it pushes by themselves what their own lack.
   const going = without(team.before.cloneUrls, team.after.cloneUrls);
   const missing = await findLeftBehind([...standing.values()], going, team.after.cloneUrls, openServers);
   const branches = {
     state: latest,
-    elsewhere: [...(elsewhere ?? []), ...foreign.flatMap(({ kept }) => kept)],
+    elsewhere: [...(elsewhere ?? []), ...ofComing],
     // Whom the lead has yet to invite outdoes nobody, least of all with a date that is still to come.
     rival: after.includes(pubkey) ? next : undefined,
   };

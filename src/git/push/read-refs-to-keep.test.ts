@@ -200,6 +200,11 @@ test.each([
     [announcement(B, "M B 10 | m D 10 60000"), announcement(D, "M D 10 | m B 10 | m A 10")],
   ],
   [
+    "had named nobody but the former lead, who deleted their copy",
+    "M A 10 | m B 10 | m C 10",
+    [announcement(B, "maintainers C B"), deletion(C, 60_000, ["a", `30617:${C}:docs`])],
+  ],
+  [
     "had followed somebody who deleted their copy",
     "M A 10 | m B 10 | m C 10",
     [announcement(B, "M C 10 | m B 10 | m A 10 defer"), deletion(C, 60_000, ["a", `30617:${C}:docs`])],

@@ -100,11 +100,15 @@ export function findEarlierStates(repo: RepositoryView): SignedBranches {
   const isListedAt = (pubkey: string, time: number) =>
     listings.some((record) => record.subject === pubkey && roleRecordStateAt(record, time) === "active");
   const states = findRepositoryStates(identifier, historyPubkeys);
-  // Whose colleague has deleted the copy that linked them names people here all the same.
-  const hasAnswered = (pubkey: string) =>
-    recordsBy(repo, pubkey).some(
-      ({ subject }) => subject !== pubkey && confirmedMaintainers.includes(subject),
+  const wasHere = (pubkey: string) => {
+    const deletedAt = repo.deletedAnnouncementTimestamps.get(pubkey);
+    return (
+      confirmedMaintainers.includes(pubkey) || (deletedAt !== undefined && isListedAt(pubkey, deletedAt))
     );
+  };
+  // Whose colleague has deleted the copy that linked them names people of the team all the same.
+  const hasAnswered = (pubkey: string) =>
+    recordsBy(repo, pubkey).some(({ subject }) => subject !== pubkey && wasHere(subject));
   const hasBelonged = (pubkey: string) =>
     provenSpans(roleHistory, "m", pubkey).length > 0 || hasAnswered(pubkey);
   const isOfTeam = (state: NostrEvent) => {
