@@ -99,8 +99,9 @@ function draftsToLeave(announcement: NostrEvent, state: NostrEvent | undefined, 
     return [DeletionRequestFactory.forRepository(announcement, state, reason)];
   return [
     DeletionRequestFactory.forEvents([state], reason),
-    RepositoryStateFactory.takeOver(tagValue(state, "d") ?? "", state, [], []),
     DeletionRequestFactory.forRepository(announcement, undefined, reason),
+    // Last: it proves what was pushed, but git servers mustn't follow it, as colleagues may have pushed since.
+    RepositoryStateFactory.takeOver(tagValue(state, "d") ?? "", state, [], []),
   ];
 }
 
