@@ -242,6 +242,22 @@ it("gives the old colleagues of somebody invited no say for the time before they
   expect([650, 750].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual(["AB", "AB"]);
 });
 
+it("counts who belongs to a team without role records through colleagues whom the lead doesn’t list", () => {
+  const { confirmedMaintainers, roleHistory } = repositoryOf(
+    A,
+    announcement(A, "M A | m C | m D | m F 1000"),
+    announcement(B, "maintainers B C"),
+    announcement(C, "maintainers C A B"),
+    announcement(D, "maintainers D B E"), // is found before B, whom alone they name
+    announcement(E, "maintainers E D"),
+  );
+  expect(names(confirmedMaintainers)).toBe("ABCDE");
+  expect([500, 1500].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual([
+    "ABCDE",
+    "ABCDE",
+  ]);
+});
+
 it("counts a moderator who names only somebody whom the lead has removed, and a colleague keeps", () => {
   const { confirmedModerators, roleHistory } = repositoryOf(
     A,

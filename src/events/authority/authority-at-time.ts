@@ -73,9 +73,13 @@ function maintainersFrom(
 ): ReadonlySet<string> {
   const maintains = (pubkey: string) => rolesOf(pubkey).maintainers.has(pubkey);
   const isLead = (pubkey: string) => rolesOf(pubkey).leads.has(pubkey);
+  const belonged = new Set<string>();
   const namesTeam = (pubkey: string) =>
-    [...rolesOf(pubkey).maintainers].some((member) => member !== pubkey && isOfTeam(member));
-  // Who leads today tells also of the time before they came. Who named nobody from here yet had colleagues without a say here.
+    [...rolesOf(pubkey).maintainers].some(
+      (member) => member !== pubkey && (isOfTeam(member) || belonged.has(member)),
+    );
+  // Who leads today tells also of the time before they came. Who named nobody from here yet had colleagues without a say here:
+  // nobody whom the lead ever names, nor who belonged through others.
   const listOf = (pubkey: string) => {
     const isHere = maintains(pubkey) && (isLead(pubkey) || namesTeam(pubkey));
     return pubkey === start || isHere ? rolesOf(pubkey).maintainers : undefined;
@@ -92,8 +96,13 @@ function maintainersFrom(
     const isHere = hadAnswered || today.some((member) => member !== pubkey && own.today.has(member));
     return { has: (member: string) => isHere || own.maintainers.has(member) || own.today.has(member) };
   };
+  let before: number;
+  // Somebody may be found before the only colleague whom they name.
+  do {
+    before = belonged.size;
+    for (const member of confirmMutually(start, known, listOf, answerOf)) belonged.add(member);
+  } while (belonged.size > before);
   // Whom the lead had removed, and a colleague kept, could still be answered, and brought in nobody.
-  const belonged = new Set(confirmMutually(start, known, listOf, answerOf));
   const hasAnswered = (pubkey: string) => (belonged.has(pubkey) ? belonged : undefined);
   const found = new Set(confirmMutually(start, candidates, listOf, hasAnswered));
   if (!maintains(start)) found.delete(start);
