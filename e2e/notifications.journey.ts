@@ -102,7 +102,12 @@ export const journeys: Journeys = {
         await page.goto(path);
         await bellShows(page, "12");
       }
-      await page.getByRole("link", { name: "Leak 12" }).waitFor();
+      // All came in the same second, so which of them the first page shows is chance.
+      await page
+        .getByRole("link", { name: /^Leak \d+$/ })
+        .nth(9)
+        .waitFor();
+      assert.equal(await page.getByRole("link", { name: /^Draught/ }).count(), 0);
     },
 
   "on a phone, notifications are read and archived by swiping, and found again": async (fixture) => {
