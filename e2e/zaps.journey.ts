@@ -121,7 +121,9 @@ export const journeys: Journeys = {
       .first()
       .click();
     await page.getByRole("button", { name: "700 sats in zaps — click to expand" }).click();
-    await page.getByText("not confirmed by the recipient's wallet").waitFor();
+    // Until the wallet's service has answered, the honest one isn't confirmed either.
+    const unconfirmed = page.getByText("not confirmed by the recipient's wallet");
+    await eventually(async () => assert.equal(await unconfirmed.count(), 1));
     await page.getByRole("complementary", { name: "About this item" }).getByText("700 sats").waitFor();
     assert.equal(await page.getByText(/2\.1b|2,100,000,000/i).count(), 1); // in the unfolded list
     assert.deepEqual(
