@@ -98,13 +98,25 @@ test("whoever goes on alone after the lead has deleted their copy signs what the
   states.all = [signedMain(B, "3".repeat(40))]; // never pushed: nobody counted by then
   const own = announcement(B, `M A 10 | m B 10 | clone ${one} ${two}`);
   const repo = repositoryOf(B, own, deletion(A, 900, ["a", `30617:${A}:docs`]));
+  const newer = "4".repeat(40);
   const openServers = (async () => ({
     probeOnNetwork: async () => new Set(),
+    getCommitHistory: async (tip: string) =>
+      (tip === newer ? [newer, MAIN] : [tip]).map((hash) => ({ hash })),
     dispose: () => {},
   })) as unknown as OpenServers;
   const leading = announcement(B, `M B 1000 | m B 10 1000 | m A 10 900 | clone ${one} ${two}`, 2000);
   const { takeOver } = await readRepairedBranches(repo, own, leading, openServers);
   expect(takeOver?.elsewhere.map(({ name }) => name)).toEqual(["refs/heads/main", "refs/heads/dev"]);
+  // Which of two is meant can't be told: nothing is signed, so that neither goes.
+  served.at[two] = { "refs/heads/main": "2".repeat(40) };
+  expect(await readRepairedBranches(repo, own, leading, openServers)).toMatchObject({
+    takeOver: undefined,
+    onlyThere: [],
+  });
+  served.at[two] = { "refs/heads/main": newer };
+  const { takeOver: ofNewer } = await readRepairedBranches(repo, own, leading, openServers);
+  expect(ofNewer?.elsewhere).toEqual([{ name: "refs/heads/main", commitId: newer }]);
 });
 
 test("whoever follows a lead that has no role records yet signs their branches, and reads what their own git server would drop", async () => {

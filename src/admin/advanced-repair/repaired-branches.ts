@@ -5,7 +5,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { isRole } from "@/events/authority/role-record";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
-import { getRepoRelays } from "@/events/repository/announcement";
+import { getRepoCloneUrls, getRepoRelays } from "@/events/repository/announcement";
 import {
   type BranchFallBack,
   branchesAfterChange,
@@ -14,7 +14,7 @@ import {
 } from "@/events/repository/counting-state";
 import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
 import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
-import { findLeftBehind, findOwnBranches } from "@/git/push/refs-on-servers";
+import { findLeftBehind, findNewestVersions, findOwnBranches } from "@/git/push/refs-on-servers";
 import { latestEventByPubkey } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
@@ -169,11 +169,14 @@ async function readForeignBranches(
     before.cloneUrls,
     openServers,
   );
-  // Who begins to lead goes on with what their servers have beside the team's branches, where these agree on it.
-  const isOnce = (ref: PlacedRef) => differing.every((other) => other === ref || other.name !== ref.name);
   const beside = differing.filter(({ name }) => !standing.has(name));
-  const kept = pubkey === after.selectedMaintainer ? beside.filter(isOnce) : [];
-  return { pubkey, kept, dropped: without(beside, kept), onlyThere: without(onlyThere, kept) };
+  // Who begins to lead goes on with what their servers have beside the team's branches.
+  const kept =
+    pubkey === after.selectedMaintainer
+      ? await findNewestVersions(beside, getRepoCloneUrls(announcement), openServers)
+      : [];
+  const isGone = ({ name }: PlacedRef) => kept.every((ref) => ref.name !== name);
+  return { pubkey, kept, dropped: beside.filter(isGone), onlyThere: onlyThere.filter(isGone) };
 }
 
 const shortName = ({ name }: PlacedRef) => shortRefName(name);
@@ -213,9 +216,9 @@ export async function readRepairedBranches(
     team.coming.map((event) => readForeignBranches(event, states, standing, team, openServers)),
   );
   const ofComing = foreign.flatMap(({ kept }) => kept);
-  // Git servers also follow a state that names nothing any more.
-  if (!latest && standing.size + ofComing.length === 0)
-    return { ...nothing, isUnread: elsewhere === undefined };
+  // Without a state, each git server keeps what it has. Signing only what they agree on would take away the rest.
+  const isAgreed = ofComing.length > 0 && foreign.every(({ dropped }) => dropped.length === 0);
+  if (!latest && standing.size === 0 && !isAgreed) return { ...nothing, isUnread: elsewhere === undefined };
 
   // What counts must not hang on who goes next, so whoever changes their records signs the branches anew. While others go by
   // that as well, who have merged something since, only what would be lost is signed.

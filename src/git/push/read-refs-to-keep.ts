@@ -67,7 +67,7 @@ async function askForRefsToKeep(
   return kept;
 }
 
-async function isBuiltOn(tip: string, commitId: string, pool: GitServerPool): Promise<boolean> {
+export async function isBuiltOn(tip: string, commitId: string, pool: GitServerPool): Promise<boolean> {
   const signal = AbortSignal.timeout(OPENING_MS);
   const history = await pool
     .getCommitHistory(tip, MOST_COMMITS_APART, signal, undefined, commitId)

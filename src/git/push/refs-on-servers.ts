@@ -4,11 +4,12 @@ import { getRepoCloneUrls } from "@/events/repository/announcement";
 import { isBranchOrTag } from "@/events/repository/standing-branches";
 import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
 import { isGraspCloneUrl } from "@/lib/grasp-clone-url";
+import { groupBy } from "@/lib/group-by";
 import { unique, without } from "@/lib/sets";
 import type { GitServerPool } from "../pool/git-server-pool";
 import { objectIdOf } from "../wire/ref-advertisement";
 import { readRefsNow } from "./push-ref-update";
-import { type OpenServers, readRefsToKeep } from "./read-refs-to-keep";
+import { isBuiltOn, type OpenServers, readRefsToKeep } from "./read-refs-to-keep";
 
 const ANSWERING_MS = 15_000;
 
@@ -64,6 +65,29 @@ export async function findOwnBranches(
     pool.probeOnNetwork(unique(differing.map(idOf)), signal),
   );
   return { differing, onlyThere: differing.filter((ref) => !found?.has(idOf(ref))) };
+}
+
+/** Where somebody's own git servers have a branch at several commits, the one that is built on the others; none if they parted. */
+export async function findNewestVersions(
+  refs: readonly PlacedRef[],
+  cloneUrls: readonly string[],
+  openServers: OpenServers,
+): Promise<readonly PlacedRef[]> {
+  const byName = [...groupBy(refs, ({ name }) => name).values()];
+  if (byName.length === refs.length) return refs;
+  const found = await withServers(openServers, cloneUrls, (pool) => {
+    const isNewest = async (ref: PlacedRef, others: readonly PlacedRef[]) =>
+      (await Promise.all(others.map(({ commitId }) => isBuiltOn(ref.commitId, commitId, pool)))).every(
+        Boolean,
+      );
+    return Promise.all(
+      refs.map(async (ref) => {
+        const others = refs.filter((other) => other !== ref && other.name === ref.name);
+        return (await isNewest(ref, others)) ? ref : [];
+      }),
+    );
+  });
+  return (found ?? []).flat();
 }
 
 const idOf = (ref: PlacedRef) => objectIdOf(ref).toLowerCase();
