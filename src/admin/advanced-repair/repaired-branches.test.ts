@@ -117,6 +117,12 @@ test("whoever goes on alone after the lead has deleted their copy signs what the
   served.at[two] = { "refs/heads/main": newer };
   const { takeOver: ofNewer } = await readRepairedBranches(repo, own, leading, openServers);
   expect(ofNewer?.elsewhere).toEqual([{ name: "refs/heads/main", commitId: newer }]);
+  // The same where the lead still has an older version.
+  states.all = [signedMain(A, MAIN)];
+  const ofTeam = repositoryOf(B, announcement(A, "M A 10 | m B 10 500"), own);
+  const parted = await readRepairedBranches(ofTeam, own, leading, openServers);
+  expect(parted.takeOver?.elsewhere).toEqual([{ name: "refs/heads/main", commitId: newer }]);
+  expect(parted.onlyThere).toEqual([]);
 });
 
 test("whoever follows a lead that has no role records yet signs their branches, and reads what their own git server would drop", async () => {

@@ -169,14 +169,20 @@ async function readForeignBranches(
     before.cloneUrls,
     openServers,
   );
-  const beside = differing.filter(({ name }) => !standing.has(name));
-  // Who begins to lead goes on with what their servers have beside the team's branches.
-  const kept =
+  // Who begins to lead goes on with what their servers have beside the team's branches, or built on them.
+  const standingThere = differing.flatMap(({ name }) => standing.get(name) ?? []);
+  const newest =
     pubkey === after.selectedMaintainer
-      ? await findNewestVersions(beside, getRepoCloneUrls(announcement), openServers)
+      ? await findNewestVersions(
+          unique([...differing, ...standingThere]),
+          getRepoCloneUrls(announcement),
+          openServers,
+        )
       : [];
-  const isGone = ({ name }: PlacedRef) => kept.every((ref) => ref.name !== name);
-  return { pubkey, kept, dropped: beside.filter(isGone), onlyThere: onlyThere.filter(isGone) };
+  const kept = without(newest, standingThere);
+  const isGone = ({ name }: PlacedRef) => newest.every((ref) => ref.name !== name);
+  const dropped = differing.filter((ref) => !standing.has(ref.name) && isGone(ref));
+  return { pubkey, kept, dropped, onlyThere: onlyThere.filter(isGone) };
 }
 
 const shortName = ({ name }: PlacedRef) => shortRefName(name);
@@ -229,7 +235,7 @@ export async function readRepairedBranches(
   const missing = await findLeftBehind([...standing.values()], going, team.after.cloneUrls, openServers);
   const branches = {
     state: latest,
-    elsewhere: [...(elsewhere ?? []), ...ofComing],
+    elsewhere: [...new Map([...(elsewhere ?? []), ...ofComing].map((ref) => [ref.name, ref])).values()],
     // Whom the lead has yet to invite outdoes nobody, least of all with a date that is still to come.
     rival: after.includes(pubkey) ? next : undefined,
   };
