@@ -1,6 +1,7 @@
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { leadsToChoose, mayBecomeLead } from "@/events/authority/succession";
-import { UserName, UserNames } from "@/identity/people/user-link";
+import { UserNames } from "@/identity/people/people-list";
+import { UserName } from "@/identity/people/user-link";
 import { Button } from "@/ui/controls/button";
 import { predecessorsOf } from "../membership/lead-handover";
 

@@ -1,5 +1,6 @@
 import { useEffect, useId, useState } from "react";
-import { UserName, UserNames } from "@/identity/people/user-link";
+import { UserNames } from "@/identity/people/people-list";
+import { UserName } from "@/identity/people/user-link";
 import { messageOf } from "@/lib/error-message";
 import {
   AlertDialog,

@@ -1,6 +1,7 @@
 import { missedChanges } from "@/admin/membership/lead-handover";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { UserName, UserNames } from "@/identity/people/user-link";
+import { UserNames } from "@/identity/people/people-list";
+import { UserName } from "@/identity/people/user-link";
 import { without } from "@/lib/sets";
 import { Button } from "@/ui/controls/button";
 import type { StagedRoster } from "./staged-roster";

@@ -1,5 +1,6 @@
 import type { RosterPreview } from "@/admin/membership/roster-preview";
-import { UserName, UserNames } from "@/identity/people/user-link";
+import { UserNames } from "@/identity/people/people-list";
+import { UserName } from "@/identity/people/user-link";
 
 /** Nobody is to be surprised by what a removal or an invitation brings with it. */
 export function RosterSideEffects({

@@ -1,7 +1,8 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { isNewerEvent, newestEventOf } from "@/lib/newest-first";
+import { objectIdOf } from "@/lib/ref-object";
 import { without } from "@/lib/sets";
-import { getStateHeadRef, getStateRefs, objectOf, type PlacedRef } from "./state-event";
+import { getStateHeadRef, getStateRefs, type PlacedRef } from "./state-event";
 
 // A state says where all branches and tags are, and git servers drop what it doesn't name. It counts as long as its
 // author maintains the repository. So whoever comes, goes or deletes their copy may change which state counts. Whatever changes
@@ -62,7 +63,7 @@ export interface RefChanges {
 
 export function compareStates(before: NostrEvent, after: NostrEvent): RefChanges {
   const [old, next] = [before, after].map(
-    (state) => new Map(getStateRefs(state).map((ref) => [ref.name, objectOf(ref)])),
+    (state) => new Map(getStateRefs(state).map((ref) => [ref.name, objectIdOf(ref)])),
   );
   const names = [...(old?.keys() ?? [])];
   return {

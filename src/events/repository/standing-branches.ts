@@ -5,8 +5,9 @@ import { getGraspCloneUrlHost } from "@/lib/grasp-clone-url";
 import { groupBy } from "@/lib/group-by";
 import { isDatedAhead, MOST_CLOCK_LEAD_SECONDS, newestEventOf } from "@/lib/newest-first";
 import { branchName, type RefName, tagName } from "@/lib/ref-name";
+import { objectIdOf } from "@/lib/ref-object";
 import { unique, without } from "@/lib/sets";
-import { getStateRefs, objectOf, type PlacedRef } from "./state-event";
+import { getStateRefs, type PlacedRef } from "./state-event";
 
 // The state that counts may know nothing of what somebody had pushed who is gone, and git servers drop what the next one doesn't
 // name. Whatever signs a new state asks here what stands on the servers beside it.
@@ -107,9 +108,9 @@ export interface SignedBranches {
 
 /** Whether a git server has nothing but what a state names, some of which may never have been pushed. */
 function hasOnly(refs: ServedCopy["refs"], state: NostrEvent): boolean {
-  const signed = new Map(getStateRefs(state).map((ref) => [ref.name, objectOf(ref)]));
+  const signed = new Map(getStateRefs(state).map((ref) => [ref.name, objectIdOf(ref)]));
   return Array.from(refs ?? []).every(
-    ([name, place]) => !isBranchOrTag({ name }) || signed.get(name) === objectOf(place),
+    ([name, place]) => !isBranchOrTag({ name }) || signed.get(name) === objectIdOf(place),
   );
 }
 
@@ -123,7 +124,7 @@ export function findRefsToKeep(
   copies: readonly ServedCopy[],
   { ofTeam, ofInvited }: SignedBranches,
 ): RefToKeep[] {
-  const keyOf = ({ name, ...place }: PlacedRef) => `${name} ${objectOf(place)}`;
+  const keyOf = ({ name, ...place }: PlacedRef) => `${name} ${objectIdOf(place)}`;
   const signed = new Map((latest ? getStateRefs(latest) : []).map((ref) => [ref.name, ref]));
   // Of two who signed in the same second, neither knew of the other.
   const isSince = ({ created_at }: NostrEvent) =>

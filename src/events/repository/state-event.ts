@@ -16,9 +16,6 @@ export interface PlacedRef {
   tagId?: string;
 }
 
-/** What a branch or tag names itself: for an annotated tag not the commit that it stands for. */
-export const objectOf = ({ commitId, tagId }: Omit<PlacedRef, "name">) => tagId ?? commitId;
-
 interface RepoStateRef extends PlacedRef {
   parentCommitIds: string[];
 }

@@ -1,5 +1,6 @@
 import { branchName, type RefName } from "@/lib/ref-name";
-import { objectIdOf, type ServerRef } from "../wire/ref-advertisement";
+import { objectIdOf } from "@/lib/ref-object";
+import type { ServerRef } from "../wire/ref-advertisement";
 import type { AnsweringServer } from "./answering-servers";
 import { type AuthoritativeRef, type ExplorerSource, isBeyondSigned } from "./pool-state";
 import type { SignedRef, SignedRefs, TaggedObjectOf } from "./signed-refs";

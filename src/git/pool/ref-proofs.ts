@@ -1,7 +1,7 @@
 import { type RefName, tagName } from "@/lib/ref-name";
+import { objectIdOf } from "@/lib/ref-object";
 import { isAbbreviationOf } from "../objects/commit-ids";
 import type { GitCommit } from "../objects/commit-objects";
-import { objectIdOf } from "../wire/ref-advertisement";
 import type { AnsweringServer } from "./answering-servers";
 import { Findings } from "./findings";
 import {

@@ -1,12 +1,13 @@
 import { throwIfAborted } from "@/lib/abort-signals";
 import { isDoneWithin } from "@/lib/done-within";
 import { type RefName, shortRefName } from "@/lib/ref-name";
+import { objectIdOf } from "@/lib/ref-object";
 import { authorizationHeaders, type GitAuthorizationProvider } from "../access/git-authorization";
 import { commitDistances, commitsAmong } from "../commit-graph";
 import { shortCommitId } from "../objects/commit-ids";
 import type { PackableObject } from "../objects/git-objects";
 import type { RefUpdate } from "../wire/receive-pack";
-import { fetchReceivePackRefs, type InfoRefs, objectIdOf } from "../wire/ref-advertisement";
+import { fetchReceivePackRefs, type InfoRefs } from "../wire/ref-advertisement";
 
 // Several maintainers may push at the same moment. Each server takes one of the pushes, and not all take the same.
 

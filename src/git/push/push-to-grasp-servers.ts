@@ -4,6 +4,7 @@ import { throwIfAborted } from "@/lib/abort-signals";
 import { isDoneWithin } from "@/lib/done-within";
 import { countedText } from "@/lib/number-text";
 import { type RefName, shortRefName } from "@/lib/ref-name";
+import { objectIdOf } from "@/lib/ref-object";
 import { authorizationHeaders } from "../access/git-authorization";
 import { assertFastForward } from "../commit-graph";
 import { shortCommitId } from "../objects/commit-ids";
@@ -16,7 +17,7 @@ import {
   type RefUpdate,
   sendReceivePack,
 } from "../wire/receive-pack";
-import { type InfoRefs, objectIdOf, objectIdsOf } from "../wire/ref-advertisement";
+import { type InfoRefs, objectIdsOf } from "../wire/ref-advertisement";
 import {
   BranchMovedError,
   type BranchPush,

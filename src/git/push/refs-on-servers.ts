@@ -4,10 +4,9 @@ import { getRepoCloneUrls } from "@/events/repository/announcement";
 import { isBranchOrTag } from "@/events/repository/standing-branches";
 import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
 import { isGraspCloneUrl } from "@/lib/grasp-clone-url";
-import { groupBy } from "@/lib/group-by";
+import { objectIdOf } from "@/lib/ref-object";
 import { unique, without } from "@/lib/sets";
 import type { GitServerPool } from "../pool/git-server-pool";
-import { objectIdOf } from "../wire/ref-advertisement";
 import { readRefsNow } from "./push-ref-update";
 import { isBuiltOn, type OpenServers, readRefsToKeep } from "./read-refs-to-keep";
 
@@ -73,21 +72,20 @@ export async function findNewestVersions(
   cloneUrls: readonly string[],
   openServers: OpenServers,
 ): Promise<readonly PlacedRef[]> {
-  const byName = [...groupBy(refs, ({ name }) => name).values()];
-  if (byName.length === refs.length) return refs;
-  const found = await withServers(openServers, cloneUrls, (pool) => {
-    const isNewest = async (ref: PlacedRef, others: readonly PlacedRef[]) =>
-      (await Promise.all(others.map(({ commitId }) => isBuiltOn(ref.commitId, commitId, pool)))).every(
-        Boolean,
-      );
-    return Promise.all(
+  const versionsOf = ({ name }: PlacedRef) => refs.filter((ref) => ref.name === name);
+  if (unique(refs.map(({ name }) => name)).length === refs.length) return refs;
+  const areNewest = await withServers(openServers, cloneUrls, (pool) =>
+    Promise.all(
       refs.map(async (ref) => {
-        const others = refs.filter((other) => other !== ref && other.name === ref.name);
-        return (await isNewest(ref, others)) ? ref : [];
+        const others = without(versionsOf(ref), [ref]);
+        const found = await Promise.all(
+          others.map(({ commitId }) => isBuiltOn(ref.commitId, commitId, pool)),
+        );
+        return found.every(Boolean);
       }),
-    );
-  });
-  return (found ?? []).flat();
+    ),
+  );
+  return refs.filter((_, place) => areNewest?.[place]);
 }
 
 const idOf = (ref: PlacedRef) => objectIdOf(ref).toLowerCase();

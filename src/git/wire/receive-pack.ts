@@ -1,9 +1,10 @@
 import { throwIfAborted } from "@/lib/abort-signals";
 import type { RefName } from "@/lib/ref-name";
+import { objectIdOf } from "@/lib/ref-object";
 import { ZERO_OBJECT_ID } from "../objects/git-objects";
 import { gitHttpErrorFromResponse, readAnswer } from "./http-answer";
 import { demuxSideBandLines, encodePktLine, FLUSH, splitPktLines } from "./pkt-lines";
-import { fetchReceivePackRefs, type HeadersFor, objectIdOf } from "./ref-advertisement";
+import { fetchReceivePackRefs, type HeadersFor } from "./ref-advertisement";
 
 export interface RefUpdate {
   /** What the ref should hold now; `ZERO_OBJECT_ID` when it is to be created. */

@@ -1,5 +1,6 @@
 import { throwIfAborted } from "@/lib/abort-signals";
 import { isRefName, type RefName, tagName, tagRef } from "@/lib/ref-name";
+import { objectIdOf } from "@/lib/ref-object";
 import { isFullCommitId } from "../objects/commit-ids";
 import { GitDataError } from "../objects/git-data-error";
 import { GitFetchError, GitNaturalHttpError } from "./git-errors";
@@ -25,13 +26,6 @@ export interface InfoRefs {
   movedTo?: string | undefined;
   /** It has only the newest part of the history. */
   isShallow?: boolean;
-}
-
-/** The object that a ref names by itself: an annotated tag, not its commit. */
-export function objectIdOf(ref: ServerRef): string;
-export function objectIdOf(ref: ServerRef | undefined): string | undefined;
-export function objectIdOf(ref: ServerRef | undefined): string | undefined {
-  return ref?.tagId ?? ref?.commitId;
 }
 
 /** All that refs stand for: commits, and the annotated tags that name them. */

@@ -1,6 +1,6 @@
 import { Fragment, type ReactNode } from "react";
 import { UserAvatar } from "./user-avatar";
-import { UserLink } from "./user-link";
+import { UserLink, UserName } from "./user-link";
 
 /** What stands before an entry of a list within a sentence. */
 export function listSeparator(position: number, length: number): ReactNode {
@@ -14,6 +14,16 @@ export function UserLinkList({ pubkeys }: { pubkeys: readonly string[] }) {
     <Fragment key={pubkey}>
       {listSeparator(position, pubkeys.length)}
       <UserLink pubkey={pubkey} variant="inline" />
+    </Fragment>
+  ));
+}
+
+/** The same without links, as texts about people's roles name them. */
+export function UserNames({ pubkeys }: { pubkeys: readonly string[] }) {
+  return pubkeys.map((pubkey, position) => (
+    <Fragment key={pubkey}>
+      {listSeparator(position, pubkeys.length)}
+      <UserName pubkey={pubkey} />
     </Fragment>
   ));
 }

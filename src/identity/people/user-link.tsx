@@ -1,4 +1,3 @@
-import { Fragment } from "react";
 import { Link } from "react-router";
 import { mergeClassNames } from "@/ui/class-names";
 import { useUserPath } from "../names/use-verified-nip05";
@@ -39,16 +38,6 @@ export function UserName({ pubkey, className, linkToProfile = false, noHoverCard
       <span className={classes}>{name}</span>
     </ProfileHoverCard>
   );
-}
-
-/** In a sentence. */
-export function UserNames({ pubkeys }: { pubkeys: readonly string[] }) {
-  return pubkeys.map((pubkey, position) => (
-    <Fragment key={pubkey}>
-      {position > 0 && (position === pubkeys.length - 1 ? " and " : ", ")}
-      <UserName pubkey={pubkey} />
-    </Fragment>
-  ));
 }
 
 interface UserLinkProps {

@@ -1,9 +1,9 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { getStateCommit, getStateRefs } from "@/events/repository/state-event";
 import type { ServerRefsNow } from "@/git/push/push-ref-update";
-import { objectIdOf } from "@/git/wire/ref-advertisement";
 import { newestEventOf } from "@/lib/newest-first";
 import type { RefName } from "@/lib/ref-name";
+import { objectIdOf } from "@/lib/ref-object";
 import { type MergeBranch, refNameOf } from "./merge-flow";
 
 // Git servers take a push only for a state that was signed and announced before. When none takes it, relays may go on

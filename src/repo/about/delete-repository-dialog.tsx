@@ -13,7 +13,7 @@ import {
   deleteRepoAnnouncementAction,
 } from "@/identity/actions/react-and-delete-actions";
 import { useUserPath } from "@/identity/names/use-verified-nip05";
-import { UserNames } from "@/identity/people/user-link";
+import { UserNames } from "@/identity/people/people-list";
 import { shortRefName } from "@/lib/ref-name";
 import { trimToOptional } from "@/lib/text-lists";
 import { fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
