@@ -343,7 +343,7 @@ test("somebody who left another lead's team, or deleted their copy, is invited l
       view: repositoryOf(A, ...events),
       announcements: events.slice(0, 2),
       states: [],
-      deletions: [deletion(C, 2000, ["a", `30617:${C}:docs`])],
+      deletions: [deletion(C, 5200, ["a", `30617:${C}:docs`])], // on a fast clock
     },
     {
       actor: A,

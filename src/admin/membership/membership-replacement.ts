@@ -3,6 +3,7 @@ import {
   analyzeAnnouncementRoles,
   type InvalidSelfDeferWarning,
 } from "@/events/authority/announcement-roles";
+import { collectAnnouncementDeletions } from "@/events/authority/author-deletions";
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { timeToSpeak } from "@/events/authority/speaking-announcement";
@@ -10,7 +11,7 @@ import { otherLeads } from "@/events/authority/succession";
 import { replacementAnnouncementTemplate } from "@/events/repository/announcement-builder";
 import { tagValues } from "@/events/tag-values";
 import type { GraspServiceEndpoint } from "@/lib/grasp-service-address";
-import { isDatedAhead } from "@/lib/newest-first";
+import { isDatedAhead, latestEventByPubkey } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 import { buildAcceptanceAnnouncement } from "./acceptance-announcement";
 import type { MembershipIntent } from "./membership-intent";
@@ -56,14 +57,23 @@ export function buildReplacement(preflight: Preflight): EventTemplate {
 }
 
 /** When a new role starts for people who may have laid down an earlier one: they can't have left after that. */
-function startAfterLeaving({ view, announcements, now }: Preflight, pubkeys: readonly string[]): number {
+function startAfterLeaving(
+  { view, announcements, deletions, now }: Preflight,
+  pubkeys: readonly string[],
+): number {
+  // Also of whom nobody here has named yet.
+  const deletedAt = collectAnnouncementDeletions(
+    deletions,
+    view.identifier,
+    latestEventByPubkey(announcements),
+  );
   const ends = announcements
     .filter(({ pubkey }) => pubkeys.includes(pubkey))
     .flatMap((event) => analyzeAnnouncementRoles(event).roleRecords)
     .filter(({ author, subject, isOpenEnded }) => subject === author && !isOpenEnded)
     .map(({ boundaries }) => Number(boundaries.at(-1)));
-  const deletions = pubkeys.flatMap((pubkey) => view.deletedAnnouncementTimestamps.get(pubkey) ?? []);
-  const known = [...ends, ...deletions].filter((end) => !isDatedAhead({ created_at: end }, now));
+  const deleted = pubkeys.flatMap((pubkey) => deletedAt.get(pubkey) ?? []);
+  const known = [...ends, ...deleted].filter((end) => !isDatedAhead({ created_at: end }, now));
   return Math.max(now, ...known.map((end) => end + 1));
 }
 
