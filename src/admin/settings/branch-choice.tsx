@@ -1,6 +1,8 @@
+import type { NostrEvent } from "nostr-tools/pure";
 import { Fragment } from "react";
 import { type BranchesToSign, compareStates, type RefChanges } from "@/events/repository/counting-state";
 import { UserName } from "@/identity/people/user-link";
+import { isDatedAhead } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
 import { RadioGroup, RadioGroupItem } from "@/ui/controls/radio-group";
 import { Names } from "@/ui/name";
@@ -19,8 +21,8 @@ export function BranchChoice({ branches: { state, older }, restores, onChoose }:
   return (
     <div className="space-y-2">
       <p>
-        <UserName pubkey={state.pubkey} /> was the last to change branches and tags, <Time of={state} />.{" "}
-        {isSame && "They stay where they are: you sign them in your name."}
+        <UserName pubkey={state.pubkey} /> was the last to change branches and tags
+        <Time of={state} />. {isSame && "They stay where they are: you sign them in your name."}
       </p>
       {older && changes && !isSame && (
         <RadioGroup
@@ -37,8 +39,8 @@ export function BranchChoice({ branches: { state, older }, restores, onChoose }:
           <label className="flex items-start gap-2">
             <RadioGroupItem value="restore" className="mt-0.5" />
             <span className="min-w-0 wrap-anywhere">
-              Go back to where <UserName pubkey={older.pubkey} noHoverCard /> had them, <Time of={older} />.
-              This <Changes {...changes} />.
+              Go back to where <UserName pubkey={older.pubkey} noHoverCard /> had them
+              <Time of={older} />. This <Changes {...changes} />.
             </span>
           </label>
         </RadioGroup>
@@ -47,8 +49,10 @@ export function BranchChoice({ branches: { state, older }, restores, onChoose }:
   );
 }
 
-function Time({ of: { created_at } }: { of: { created_at: number } }) {
-  return useRelativeTime(created_at);
+/** A date that is still to come doesn't tell when that was. */
+function Time({ of: state }: { of: NostrEvent }) {
+  const time = useRelativeTime(state.created_at);
+  return isDatedAhead(state) ? null : `, ${time}`;
 }
 
 function Changes({ added, removed, moved }: RefChanges) {

@@ -15,18 +15,32 @@ interface BranchesLeftBehindProps {
   repo: RepositoryView;
   /** Where the code is once people are gone. */
   cloneUrls: readonly string[];
-  /** The older state that the branches go back to; undefined where they stay as they are. */
-  restored: NostrEvent | undefined;
+  /** The state that the branches can go back to. */
+  older: NostrEvent | undefined;
+  restores: boolean;
 }
 
 /** What goes with somebody's git servers: later on, nobody could bring it back from there. */
-export function BranchesLeftBehind(props: BranchesLeftBehindProps) {
+export function BranchesLeftBehind({ older, restores, ...place }: BranchesLeftBehindProps) {
   const account = useSignerAccount();
-  return account ? <Reading {...props} account={account} /> : null;
+  if (!account) return null;
+  // Both are read from the start: whoever switches between them waits for no server.
+  return (
+    <>
+      <Reading {...place} account={account} restored={undefined} isChosen={!restores} />
+      {older && <Reading {...place} account={account} restored={older} isChosen={restores} />}
+    </>
+  );
 }
 
-function Reading(props: BranchesLeftBehindProps & { account: SignerAccount }) {
-  const { repo, cloneUrls, restored, account } = props;
+interface ReadingProps extends Pick<BranchesLeftBehindProps, "repo" | "cloneUrls"> {
+  account: SignerAccount;
+  /** Undefined where the branches stay as they are. */
+  restored: NostrEvent | undefined;
+  isChosen: boolean;
+}
+
+function Reading({ repo, cloneUrls, restored, isChosen, account }: ReadingProps) {
   const { pool } = useRepoContext().git;
   const latest = useRepoState().repoState?.event;
   const { state } = useGitReadState(pool, [latest?.id, restored?.id, ...cloneUrls].join(), {
@@ -41,7 +55,7 @@ function Reading(props: BranchesLeftBehindProps & { account: SignerAccount }) {
       return { signed, leftBehind: moved?.leftBehind ?? [] };
     },
   });
-  if (state.status !== "read") return null; // saving fails with the same reason
+  if (!isChosen || state.status !== "read") return null; // saving fails with the same reason
   const { signed, leftBehind } = state.value;
   return (
     <>

@@ -132,7 +132,8 @@ export function MaintainersSection(props: MaintainersSectionProps) {
               <BranchesLeftBehind
                 repo={repo}
                 cloneUrls={preview.cloneUrls}
-                restored={staged.restoresBranches ? preview.toSign?.older : undefined}
+                older={preview.toSign?.older}
+                restores={staged.restoresBranches === true}
               />
             )}
           </div>
