@@ -16,15 +16,12 @@ interface MissedChangesProps {
 /** Whom former leads have invited and removed who hadn't followed yet: the new lead can do the same with one press. */
 export function MissedChanges({ repo, staged, onStage, isBusy }: MissedChangesProps) {
   return missedChanges(repo).map(({ by, addPubkeys, removePubkeys }) => {
-    const invited = without(addPubkeys, staged.invited);
-    const removed = without(removePubkeys, staged.removed);
-    if (invited.length + removed.length === 0) return null;
+    const invited = without(staged.invited, addPubkeys);
+    const removed = without(staged.removed, removePubkeys);
+    const isStaged =
+      without(addPubkeys, staged.invited).length + without(removePubkeys, staged.removed).length === 0;
     const doTheSame = () =>
-      onStage({
-        ...staged,
-        invited: [...staged.invited, ...invited],
-        removed: [...staged.removed, ...removed],
-      });
+      onStage({ ...staged, invited: [...invited, ...addPubkeys], removed: [...removed, ...removePubkeys] });
     return (
       <div
         key={by}
@@ -32,21 +29,27 @@ export function MissedChanges({ repo, staged, onStage, isBusy }: MissedChangesPr
       >
         <p className="min-w-0 flex-1 basis-64">
           Since you took the lead, <UserName pubkey={by} /> has{" "}
-          {invited.length > 0 && (
+          {addPubkeys.length > 0 && (
             <>
-              invited <UserNames pubkeys={invited} />
+              invited <UserNames pubkeys={addPubkeys} />
             </>
           )}
-          {invited.length > 0 && removed.length > 0 && ", and "}
-          {removed.length > 0 && (
+          {addPubkeys.length > 0 && removePubkeys.length > 0 && ", and "}
+          {removePubkeys.length > 0 && (
             <>
-              removed <UserNames pubkeys={removed} />
+              removed <UserNames pubkeys={removePubkeys} />
             </>
           )}
-          . Your list doesn’t have that yet.
+          . {isStaged ? "You do the same when you save." : "Your list doesn’t have that yet."}
         </p>
-        <Button variant="outline" size="sm" disabled={isBusy} onClick={doTheSame}>
-          Do the same
+        {/* It stays once it was pressed, and keeps the focus. */}
+        <Button
+          variant="outline"
+          size="sm"
+          disabled={isBusy}
+          onClick={isStaged ? () => onStage({ ...staged, invited, removed }) : doTheSame}
+        >
+          {isStaged ? "Undo" : "Do the same"}
         </Button>
       </div>
     );
