@@ -92,7 +92,7 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
       });
     } catch (failure) {
       setProblem({
-        reason: messageOf(failure, "Failed to publish the replacement"),
+        reason: `The replacement was not published: ${messageOf(failure, "please try again.")}`,
         isUnread: failure instanceof UnreadRelaysError,
       });
     } finally {

@@ -1,5 +1,7 @@
+import { use$ } from "applesauce-react/hooks/use-$";
 import { TriangleAlert } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
+import { BehaviorSubject } from "rxjs";
 import { knownAnnouncements } from "@/events/authority/maintainer-graph";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
@@ -9,6 +11,9 @@ import { useRepoContext, useRepoState, useResolvedRepo } from "@/repo/repo-conte
 import { BackLink } from "@/ui/back-link";
 import { PageHead } from "@/ui/page-head";
 import { AdvancedRepairEditor } from "./advanced-repair-editor";
+
+/** The last replacement. Whoever follows another lead by it goes on in that one's copy, which is another page. */
+const publishedId$ = new BehaviorSubject<string | undefined>(undefined);
 
 /** The button that publishes stands far below. */
 function scrollHere(notice: HTMLElement | null): void {
@@ -21,7 +26,7 @@ export function AdvancedRepairPage() {
   const { stateReading } = useRepoState();
   const resolved = useResolvedRepo();
   const user = useActivePubkey();
-  const [publishedId, setPublishedId] = useState<string>();
+  const publishedId = use$(publishedId$);
   // Whoever wants to join is named by nobody here yet.
   const { identifier, isPrivate } = repo;
   const address = user && !isPrivate ? { kind: REPO_ANNOUNCEMENT_KIND, pubkey: user, identifier } : undefined;
@@ -69,7 +74,7 @@ export function AdvancedRepairPage() {
             key={own.id}
             resolved={resolved}
             announcement={own}
-            onPublished={setPublishedId}
+            onPublished={(id) => publishedId$.next(id)}
           />
         </>
       )}

@@ -31,9 +31,9 @@ export function LeadChoice({
         </p>
       ) : (
         <p className="text-sm text-muted">
-          {lead === undefined && "Your copy has no lead now. "}
-          To hand over the lead, the new lead goes first: they choose to lead here, and publish. Then you
-          choose them here. The other way round, nobody maintains the repository until they have answered.
+          {lead === undefined
+            ? "Your copy has no lead now. Whoever is to lead chooses that here first, and publishes. Then the others choose them."
+            : "To hand over the lead, the new lead goes first: they choose to lead here, and publish. Then you choose them here. The other way round, nobody maintains the repository until they have answered."}
         </p>
       )}
       {(others.length > 0 || mayLead) && (
