@@ -10,6 +10,7 @@ import {
 import { spansOf } from "@/events/authority/role-spans";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { getRepoRelays } from "@/events/repository/announcement";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { buildRepositoryPath } from "@/links/repository-path";
 import { eventStore } from "@/nostr/event-store";
@@ -43,10 +44,12 @@ export function CopiesOfDeleted({ pubkey, identifier }: CopiesOfDeletedProps) {
     const reading = readFromRelays(relayPool, gitIndexRelaysSetting.value, filters, eventStore);
     return merge(reading.pipe(ignoreElements()), eventStore.timeline(filters));
   }, [pubkey, identifier]);
+  const visitor = useActivePubkey();
+  const isOfOthers = ({ event }: AnnouncementRoleAnalysis) => Number(event.pubkey !== visitor);
   const copies = (announcements ?? [])
     .map(analyzeAnnouncementRoles)
     .filter(({ event, listedMembers }) => event.pubkey !== pubkey && listedMembers.includes(event.pubkey))
-    .sort((a, b) => claimsSince(a) - claimsSince(b));
+    .sort((a, b) => isOfOthers(a) - isOfOthers(b) || claimsSince(a) - claimsSince(b));
   if (copies.length === 0) return null;
   return (
     <section aria-labelledby="copies" className="mx-auto max-w-2xl space-y-2 px-4 pb-10">
