@@ -1,7 +1,7 @@
 import { useEffect, useId, useState } from "react";
-import { UserNames } from "@/identity/people/people-list";
 import { UserName } from "@/identity/people/user-link";
 import { messageOf } from "@/lib/error-message";
+import { useRepoContext } from "@/repo/repo-context";
 import {
   AlertDialog,
   AlertDialogCancel,
@@ -14,6 +14,7 @@ import {
 import { Button } from "@/ui/controls/button";
 import { Checkbox } from "@/ui/controls/checkbox";
 import { Names } from "@/ui/name";
+import { RefusalText } from "../membership/refusal-text";
 import type { RepairedBranches } from "./repaired-branches";
 
 interface PublishRepairDialogProps {
@@ -51,7 +52,10 @@ function Confirmation({
     reading.then(setBranches, (error) => setBranches({ failure: messageOf(error, "no server answers") }));
   }, [reading]);
   const known =
-    branches && !("failure" in branches) && branches.onlyThere.length + branches.leftBehind.length === 0
+    branches &&
+    !("failure" in branches) &&
+    branches.problem === undefined &&
+    branches.onlyThere.length + branches.leftBehind.length === 0
       ? branches
       : undefined;
   return (
@@ -95,6 +99,7 @@ function Confirmation({
 }
 
 function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) {
+  const { basePath } = useRepoContext();
   if ("failure" in branches)
     return (
       <p className="text-danger">
@@ -102,7 +107,13 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
         moment.
       </p>
     );
-  const { takeOver, fallBack, dropped, onlyThere, leftBehind, toPush, inBoth, isUnread } = branches;
+  const { takeOver, fallBack, dropped, onlyThere, leftBehind, toPush, problem, isUnread } = branches;
+  if (problem !== undefined)
+    return (
+      <p className="text-danger">
+        <RefusalText text={problem} basePath={basePath} />
+      </p>
+    );
   if (onlyThere.length > 0)
     return (
       <p className="text-danger">
@@ -118,7 +129,7 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
         them to add one in the settings.
       </p>
     );
-  if (!takeOver && !fallBack && dropped.length + inBoth.length === 0 && !isUnread)
+  if (!takeOver && !fallBack && dropped.length === 0 && !isUnread)
     return <p>The repository’s branches and tags stay where they are.</p>;
   return (
     <>
@@ -141,13 +152,6 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
           were signed before. Nothing is lost by that: the next merge keeps what you pushed.
         </p>
       )}
-      {inBoth.map(({ pubkey, listedBy }) => (
-        <p key={pubkey} className="text-warning">
-          <UserName pubkey={pubkey} /> leads a repository of their own, and would maintain this one as well:
-          their next merge there would replace the branches here. Before you publish, ask{" "}
-          <UserNames pubkeys={listedBy} /> to remove them.
-        </p>
-      ))}
       {isUnread && (
         <p className="text-warning">
           Too few git servers answer now, so branches that former maintainers pushed may be lost. To be sure,

@@ -38,7 +38,7 @@ test.each([
       ["refs/heads/main", "1".repeat(40)],
     ],
   });
-  const names = { dropped: [], onlyThere: [], leftBehind: [], toPush: [], inBoth: [] };
+  const names = { dropped: [], onlyThere: [], leftBehind: [], toPush: [], problem: undefined };
   const nothing = { ...names, fallBack: undefined, isUnread: false };
   await publishRepair({
     repo,

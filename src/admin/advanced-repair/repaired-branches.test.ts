@@ -302,11 +302,14 @@ test("who comes back is named once with the branches that their git server drops
 });
 
 test.each([
-  ["m C 0 700", []],
-  ["m C", [{ pubkey: C, listedBy: [D] }]],
+  ["m C 0 700", undefined],
+  [
+    "m C",
+    expect.stringMatching(new RegExp(`^${C} leads a repository of their own.*, or ${D} to remove them`)),
+  ],
 ])(
-  "whoever follows a lead with “%s” reads who would come along, and leads a repository of their own",
-  async (ofThird, inBoth) => {
+  "nobody follows a lead with “%s” while somebody would come along who leads a repository of their own",
+  async (ofThird, problem) => {
     states.all = [signedMain(D, MAIN)];
     const own = announcement(A, "M A | m B | m C | m D 10 400");
     const others = [
@@ -317,6 +320,8 @@ test.each([
     for (const other of others) copies.set(other.pubkey, other);
     const following = announcement(A, "M A 0 900 | M D 900 | m A 900 | m B | m C 0 900", 2000);
     const repo = repositoryOf(A, own, ...others);
-    expect(await readRepairedBranches(repo, own, following, async () => undefined)).toMatchObject({ inBoth });
+    expect(await readRepairedBranches(repo, own, following, async () => undefined)).toMatchObject({
+      problem,
+    });
   },
 );

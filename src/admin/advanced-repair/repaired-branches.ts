@@ -22,6 +22,7 @@ import { unique, without } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import { askRelays } from "@/nostr/read-before-write/ask-relays";
+import { problemOfTwoRepositories } from "../membership/two-repositories";
 
 /** What other role records of one person do to the branches of the repository, and to their own. */
 export interface RepairedBranches {
@@ -39,15 +40,10 @@ export interface RepairedBranches {
   readonly leftBehind: readonly string[];
   /** What the own git servers of somebody lack who leads apart from a team that they don't belong to. */
   readonly toPush: readonly string[];
-  readonly inBoth: readonly MemberOfBoth[];
+  /** Why the records can't be published: somebody would count in two repositories. */
+  readonly problem: string | undefined;
   /** Too few git servers tell what somebody gone had pushed. */
   readonly isUnread: boolean;
-}
-
-/** Who comes as well, and goes on leading a repository of their own: what they merge there replaces the branches here. */
-interface MemberOfBoth {
-  readonly pubkey: string;
-  readonly listedBy: readonly string[];
 }
 
 interface RepairedTeam {
@@ -55,7 +51,7 @@ interface RepairedTeam {
   readonly after: RepositoryView;
   /** The announcements of those whose git servers begin to follow this team. */
   readonly coming: readonly NostrEvent[];
-  readonly inBoth: readonly MemberOfBoth[];
+  readonly problem: string | undefined;
   /** For whom what the person signs counts from then on: another team may still go by it as well. */
   readonly countingIn: readonly (readonly string[])[];
   /** What the person signs counts for this team, or for nobody yet. */
@@ -84,10 +80,6 @@ function repairedTeam(
   if (!before || !after) return undefined;
   // Also of whom nobody there has invited yet: their git servers follow whom they name as the lead.
   const coming = without([...after.confirmedMaintainers, pubkey], before.confirmedMaintainers);
-  const leadsApart = (person: string) => {
-    const copy = resolve(simulated, person);
-    return copy?.leadResolution.leadMaintainer === person && !copy.confirmedMaintainers.includes(home);
-  };
   const isIn = ({ confirmedMaintainers }: RepositoryView) => confirmedMaintainers.includes(pubkey);
   const countingIn = others
     .flatMap((event) => resolve(simulated, event.pubkey) ?? [])
@@ -98,12 +90,12 @@ function repairedTeam(
     before: { ...before, deletedAnnouncementTimestamps },
     after,
     coming: [...others, announcement].filter((event) => coming.includes(event.pubkey)),
-    inBoth: coming.filter(leadsApart).map((person) => ({
-      pubkey: person,
-      listedBy: after.maintainerEdges.flatMap(({ from, to }) =>
-        to === person && after.confirmedMaintainers.includes(from) ? from : [],
-      ),
-    })),
+    problem: problemOfTwoRepositories(
+      [...others, announcement],
+      [...others, simulated],
+      pubkey,
+      repo.identifier,
+    ),
     countingIn,
     maySign: isIn(after) || (coming.includes(pubkey) && countingIn.length === 0),
   };
@@ -202,12 +194,14 @@ export async function readRepairedBranches(
     onlyThere: [],
     leftBehind: [],
     toPush: [],
-    inBoth: [],
+    problem: undefined,
     isUnread: false,
   };
   const { announcements, states } = await readNamed(repo, simulated);
   const team = repairedTeam(repo, announcement, simulated, announcements);
   if (!team) return nothing;
+  const { problem } = team;
+  if (problem !== undefined) return { ...nothing, problem };
   const after = team.after.confirmedMaintainers;
   const before = team.before.confirmedMaintainers;
   const isOfTeam = before.includes(pubkey);
@@ -251,7 +245,7 @@ export async function readRepairedBranches(
     onlyThere: unique(foreign.flatMap(({ onlyThere }) => onlyThere.map(shortName))),
     leftBehind: isOfTeam ? missing.map(shortName) : [],
     toPush: isOfTeam ? [] : missing.map(shortName),
-    inBoth: team.inBoth,
+    problem,
     isUnread: elsewhere === undefined,
   };
 }

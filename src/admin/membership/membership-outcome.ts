@@ -4,7 +4,7 @@ import { refuseMembershipMutation } from "@/events/authority/membership-refusal"
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveCopyOf } from "@/events/authority/resolve-repository";
 import { roleKey } from "@/events/authority/role-record";
-import { otherLeads, whoLosesRole } from "@/events/authority/succession";
+import { whoLosesRole } from "@/events/authority/succession";
 import { sameStringSet, without } from "@/lib/sets";
 import type { MembershipIntent } from "./membership-intent";
 import { rosterChangeOf } from "./roster-role-tags";
@@ -49,25 +49,24 @@ export function assertIntentRoleEffect(
     );
 }
 
-/** Whom colleagues list who isn't here yet can't join alone: each of these would have to take them off. */
-function joinsToo(
-  others: readonly string[],
-  { confirmedMaintainers, leadResolution }: RepositoryView,
-  { maintainerEdges }: RepositoryView,
+/** What each of these colleagues has to do who list people that are to stay away. */
+export function waysToTakeOff(
+  people: readonly string[],
+  { confirmedMaintainers, maintainerEdges }: RepositoryView,
+  lead: string | undefined,
 ): string {
   const listingAs = (as: "M" | "m") =>
     confirmedMaintainers
       .filter((pubkey) =>
-        maintainerEdges.some(({ from, to, role }) => from === pubkey && others.includes(to) && role === as),
+        maintainerEdges.some(({ from, to, role }) => from === pubkey && people.includes(to) && role === as),
       )
       .join(" and ");
   const ways = [
     listingAs("m") && `${listingAs("m")} to remove them`,
     // Nobody can take off their list whom they follow.
-    listingAs("M") &&
-      `${listingAs("M")} to choose ${leadResolution.leadMaintainer} as the lead in advanced repair`,
+    listingAs("M") && `${listingAs("M")} to choose ${lead} as the lead in advanced repair`,
   ];
-  return `${others.join(", ")} would join at the same time: ask them to accept their own invitation first, or ${ways.filter(Boolean).join(", and ")}.`;
+  return ways.filter(Boolean).join(", and ");
 }
 
 /**
@@ -105,7 +104,7 @@ export function assertMembershipOutcome(
     refuse(
       `${broughtIn.join(", ")} would belong to the repository as well, so nothing was changed. ${
         others.length > 0
-          ? joinsToo(others, view, resolved)
+          ? `${others.join(", ")} would join at the same time: ask them to accept their own invitation first, or ${waysToTakeOff(others, view, formerLead)}.`
           : "Your own announcement still names them: remove the record with the role o about them in advanced repair, then accept."
       }`,
     );
@@ -160,21 +159,6 @@ export function assertMembershipOutcome(
         ? `${names} would lose their role by this change, so nothing was changed.`
         : `${names} would lose their role with you: they belong to the repository only through you. ${isAsked ? `Ask them to accept the invitation of ${lead} first.` : "First the lead has to list them, and they have to name the lead in advanced repair."}`,
     );
-}
-
-/** Who leads a repository of their own would go on signing its branches, and these would replace the ones here. */
-export function refuseOtherLeads(
-  before: RepositoryView,
-  after: RepositoryView,
-  expected: readonly string[],
-): void {
-  const joining = without(after.confirmedMaintainers, [...before.confirmedMaintainers, ...expected]);
-  const leads = otherLeads(after, undefined).filter((pubkey) => joining.includes(pubkey));
-  if (leads.length === 0) return;
-  refuseMembershipMutation(
-    "membership_side_effect",
-    `${leads.join(", ")} would bring in a repository of their own, so nothing was changed. ${joinsToo(leads, before, after)}`,
-  );
 }
 
 /** What a change must leave behind, written down before it is signed and looked for after it was sent. */

@@ -687,6 +687,31 @@ test("whoever links two who lead apart can leave also where one of these was in 
   expect(repositoryOf(B, ...repository.events).confirmedMaintainers).toEqual([B]);
 });
 
+describe("a new lead removes the former one", () => {
+  const removal = (...removePubkeys: string[]) =>
+    ({ type: "update-roster", addPubkeys: [], removePubkeys }) as const;
+  const leads = [
+    announcement(A, "M A | m B 10 | m C 20"),
+    announcement(C, "M A 0 50 | M C 50 | m C 20 50 | m A 50 | m B 10"),
+  ];
+  const remaining = announcement(B, "M A 10 | m B 10");
+  it("not while a colleague would leave them in both repositories", () => {
+    const repository = new Announcements([...leads, remaining]);
+    expect(() => repository.change(C, removal(A), 5000, C)).toThrow(
+      new RegExp(`Ask ${B} .* to choose ${C} as the lead .* or take them off your list`),
+    );
+  });
+  it.each([
+    ["once the colleague has followed", announcement(B, "M A 10 60 | M C 60 | m B 10"), removal(A), [C, B]],
+    ["together with a colleague who is gone as well", remaining, removal(A, B), [C]],
+  ])("%s", (_name, colleague, intent, team) => {
+    const repository = new Announcements([...leads, colleague]);
+    repository.change(C, intent, 5000, C);
+    expect(repositoryOf(C, ...repository.events).confirmedMaintainers).toEqual(team);
+    expect(repositoryOf(A, ...repository.events).confirmedMaintainers).not.toContain(C);
+  });
+});
+
 test("nobody leaves through whom alone somebody is here who offers to take over the lead", () => {
   const repository = new Announcements([
     announcement(A, "M A | m B 10"),
@@ -750,7 +775,7 @@ describe("a refusal names what helps", () => {
       [],
       A,
       { type: "add", targetPubkey: C },
-      new RegExp(`would become one by this. Ask ${C} .* to choose ${A} as the lead`),
+      new RegExp(`^${C} would belong to another team as well.* Ask ${C} .* to choose ${A} as the lead`),
     ],
     [
       "whoever leads a repository of their own, and lists somebody here, would belong to both at once",
@@ -766,7 +791,7 @@ describe("a refusal names what helps", () => {
       [],
       A,
       { type: "add", targetPubkey: C },
-      new RegExp(`${C} maintains a repository of this name with ${B}`),
+      new RegExp(`^${C} would belong to another team as well.* Ask ${C} .* to choose ${A} as the lead`),
     ],
     [
       "whoever leads apart, and belongs to another team through a colleague, would bring their branches there",
@@ -774,7 +799,7 @@ describe("a refusal names what helps", () => {
       [state(A, 200), state(B, 300)],
       A,
       { type: "add", targetPubkey: B },
-      new RegExp(`repository that ${B} leads as well.* choose ${B} as the lead`),
+      new RegExp(`^${B} leads a repository of their own.* Ask ${B} .* to choose ${A} as the lead`),
     ],
     [
       "whoever has moderators in a repository of their own reads how to bring them along",
@@ -794,7 +819,9 @@ describe("a refusal names what helps", () => {
       [],
       B,
       { type: "accept" },
-      new RegExp(`${D} would belong .* ${C} would join at the same time: ask them .* or ${A} to remove them`),
+      new RegExp(
+        `^${C} leads a repository of their own.* to choose ${A} as the lead .*, or ${A} to remove them`,
+      ),
     ],
     [
       "whoever accepts reads whom they would bring along as their moderator",
@@ -819,7 +846,7 @@ describe("a refusal names what helps", () => {
       [],
       A,
       { type: "add", targetPubkey: B },
-      new RegExp(`${C} would join at the same time: ask them to accept .* or ${A} and ${D} to remove them`),
+      new RegExp(`^${C} leads a repository of their own.*, or ${A} and ${D} to remove them`),
     ],
     [
       "whoever follows somebody else can't remove them, and reads whom to follow",
@@ -831,7 +858,7 @@ describe("a refusal names what helps", () => {
       [],
       B,
       { type: "accept" },
-      new RegExp(`${C} would join .* first, or ${D} to choose ${A} as the lead in advanced repair`),
+      new RegExp(`^${C} leads a repository of their own.*, or ${D} to choose ${A} as the lead`),
     ],
   ])("%s", (_name, announcements, states, actor, intent, text) => {
     const situation = { view: repositoryOf(A, ...announcements), announcements, states, deletions: [] };

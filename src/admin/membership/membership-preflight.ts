@@ -10,7 +10,7 @@ import {
   earliestUniqueCommitOf,
   withCurrentTexts,
 } from "@/events/repository/announcement-builder";
-import { type BranchesToSign, branchesAfterChange, newestStateOf } from "@/events/repository/counting-state";
+import { type BranchesToSign, branchesAfterChange } from "@/events/repository/counting-state";
 import { listedTagValues } from "@/events/tag-values";
 import { isDatedAhead, latestEventByPubkey } from "@/lib/newest-first";
 import { sortedUnique, unique, without } from "@/lib/sets";
@@ -19,7 +19,6 @@ import {
   assertIntentRoleEffect,
   assertMembershipOutcome,
   type MembershipExpectation,
-  refuseOtherLeads,
 } from "./membership-outcome";
 import {
   buildReplacement,
@@ -31,6 +30,7 @@ import { invitingLead } from "./own-list";
 import { recordsUnderLead } from "./records-under-lead";
 import { rosterChangeOf } from "./roster-role-tags";
 import { hasPriorRoleIntervals, invalidSelfDefersOf, onlyMaintainerSelfDefer } from "./self-defer-repair";
+import { problemOfTwoRepositories } from "./two-repositories";
 
 /** A change that may be signed, and what the repository must look like afterwards. */
 export interface MembershipPlan {
@@ -90,11 +90,18 @@ export function preflightMembershipIntent(
   assertIntentRoleEffect(preflight.own, simulated, intent, preflight.lead);
   let toSign: BranchesToSign | undefined;
   if (intent.type !== "repair-self-defer") {
-    refuseJoiningElsewhere(preflight, resolved, (target) =>
-      [announcements, after].map((events) => resolveFor(target, events)),
-    );
+    // Whoever leaves isn't kept by what two leads have left between them.
+    const problem =
+      intent.type === "leave"
+        ? undefined
+        : problemOfTwoRepositories(
+            [...announcements, ...deletions],
+            [...after, ...deletions],
+            actor,
+            view.identifier,
+          );
+    if (problem !== undefined) refuseMembershipMutation("membership_side_effect", problem);
     assertMembershipOutcome(view, resolved, intent, actor);
-    refuseOtherLeads(view, resolved, roster?.addPubkeys ?? [actor]);
     toSign = findBranchesToSign(preflight, resolved);
   }
 
@@ -225,47 +232,6 @@ function refuseToLeaveTeamBehind({ view, announcements, deletions, actor, lead }
     "unsupported_existing_announcement",
     `You ${verb} a separate repository of this name with ${others.join(", ")}. To join this one, choose ${lead} as the lead in advanced repair${next}.`,
   );
-}
-
-/**
- * Whoever lists a member of another repository that invites them has accepted that invitation by it: their branches would
- * replace the ones there, and nobody could tell any more who led. So would those of somebody who leads a repository of their own,
- * and belongs to another one through a colleague.
- */
-function refuseJoiningElsewhere(
-  { actor, roster, view, states }: Preflight,
-  resolved: RepositoryView,
-  beforeAndAfter: (pubkey: string) => readonly (RepositoryView | undefined)[],
-): void {
-  const latestOf = ({ confirmedMaintainers }: RepositoryView) =>
-    newestStateOf(confirmedMaintainers, states)?.id;
-  for (const target of roster?.addPubkeys ?? []) {
-    const [before, after] = beforeAndAfter(target);
-    if (!before) continue;
-    const { leadMaintainer: lead } = before.leadResolution;
-    if (before.confirmedMaintainers.includes(actor)) {
-      if (lead === undefined || lead === actor || latestOf(before) === latestOf(view)) continue;
-      refuseMembershipMutation(
-        "membership_side_effect",
-        `You belong to the repository that ${lead} leads as well, and your branches would replace those there. To join it, open their copy of this repository, and choose ${lead} as the lead in advanced repair there.`,
-      );
-    }
-    const others = without(before.confirmedMaintainers, [target]);
-    const isTeam = lead === undefined ? others.length > 0 : lead !== actor;
-    const isJoined =
-      after?.confirmedMaintainers.includes(actor) || resolved.confirmedMaintainers.includes(target);
-    if (!isTeam || !isJoined) continue;
-    const place =
-      lead === undefined
-        ? `maintains a repository of this name with ${others.join(", ")}`
-        : lead === target
-          ? "leads a repository of their own"
-          : `belongs to the repository that ${lead} leads`;
-    refuseMembershipMutation(
-      "membership_side_effect",
-      `${target} ${place}, and the two would become one by this. Ask ${target} to open your copy of this repository, and to choose ${actor} as the lead in advanced repair there. Then invite them.`,
-    );
-  }
 }
 
 /** Who comes or goes must not move the branches. */

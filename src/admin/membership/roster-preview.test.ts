@@ -63,17 +63,3 @@ test("says who is back at once also of somebody whom nobody here names, but whos
   );
   expect(preview?.backAtOnce).toEqual([B]);
 });
-
-test.each([
-  ["m C 10", [A]],
-  ["m C 10 40", []],
-])("tells a new lead of the former one, who goes on leading a copy with “%s”", (ofNewLead, partingLeads) => {
-  const repo = repositoryOf(
-    C,
-    announcement(A, `M A | m B 10 | ${ofNewLead}`),
-    announcement(B, "M A 10 | m B 10 | maintainers A B"),
-    announcement(C, "M A 10 50 | M C 50 | m C 10 50 | m A 50 | m B 10 | maintainers A B C"),
-  );
-  const preview = previewRosterChange(repo, { addPubkeys: [], removePubkeys: [A] });
-  expect(preview?.partingLeads).toEqual(partingLeads);
-});

@@ -20,8 +20,6 @@ export interface RosterPreview {
   readonly kept: readonly { readonly pubkey: string; readonly listedBy: readonly string[] }[];
   /** They needn't accept: they never laid down the role that they had. */
   readonly backAtOnce: readonly string[];
-  /** They go on leading a copy that lists the person, whose next merge replaces the branches there. */
-  readonly partingLeads: readonly string[];
   readonly toSign: BranchesToSign | undefined;
   /** Where the code is afterwards. */
   readonly cloneUrls: readonly string[];
@@ -51,12 +49,6 @@ export function previewRosterChange(
       actor,
       repo.identifier,
     );
-    const leadsApart = (pubkey: string) => {
-      const others = announcements.filter((announcement) => announcement.pubkey !== actor);
-      const own = after.discoveredAnnouncements.filter((announcement) => announcement.pubkey === actor);
-      const copy = resolveRepositoryView([...others, ...own], pubkey, repo.identifier);
-      return copy?.leadResolution.leadMaintainer === pubkey && copy.confirmedMaintainers.includes(actor);
-    };
     const isAsked = (pubkey: string) => after.invitedMaintainers.includes(pubkey);
     return {
       leaving: lost.filter((pubkey) => !isAsked(pubkey)),
@@ -68,7 +60,6 @@ export function previewRosterChange(
           .map(({ from }) => from),
       })),
       backAtOnce: roster.addPubkeys.filter((pubkey) => after.confirmedMaintainers.includes(pubkey)),
-      partingLeads: roster.removePubkeys.filter((pubkey) => !stays(pubkey) && leadsApart(pubkey)),
       toSign,
       cloneUrls: after.cloneUrls,
     };

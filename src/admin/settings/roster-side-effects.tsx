@@ -4,7 +4,7 @@ import { UserName } from "@/identity/people/user-link";
 
 /** Nobody is to be surprised by what a removal or an invitation brings with it. */
 export function RosterSideEffects({
-  preview: { leaving, askedAgain, kept, backAtOnce, partingLeads },
+  preview: { leaving, askedAgain, kept, backAtOnce },
 }: {
   preview: RosterPreview;
 }) {
@@ -34,13 +34,6 @@ export function RosterSideEffects({
           announcement still has the role.
         </p>
       )}
-      {partingLeads.map((pubkey) => (
-        <p key={pubkey}>
-          <UserName pubkey={pubkey} /> goes on leading a copy of their own that lists you as a maintainer:
-          your next merge would replace the branches there. Ask them first to name you as the lead, or to
-          remove you.
-        </p>
-      ))}
     </>
   );
 }
