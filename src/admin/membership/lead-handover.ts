@@ -5,6 +5,7 @@ import {
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { roleRecordStateAt } from "@/events/authority/role-record";
 import { otherLeads } from "@/events/authority/succession";
+import { MOST_CLOCK_LEAD_SECONDS } from "@/lib/newest-first";
 import { without } from "@/lib/sets";
 import { invitedOrPresent } from "./own-list";
 import type { RosterChange } from "./roster-role-tags";
@@ -46,12 +47,16 @@ interface MissedChange extends RosterChange {
 
 /**
  * Until a former lead follows the new one, they may go on inviting and removing people. Only the new lead can sign that for
- * the repository. Whatever these have written since counts as their answer.
+ * the repository. Whatever these have written since counts as their answer. Within the minutes that clocks may be apart, only
+ * what they decided about the same person does.
  */
 export function missedChanges(repo: RepositoryView): readonly MissedChange[] {
   const { selectedMaintainer: self, confirmedAnnouncements, leadResolution } = repo;
   const own = confirmedAnnouncements.find(({ pubkey }) => pubkey === self);
   if (!own || leadResolution.leadMaintainer !== self) return [];
+  const { roleRecords: decided } = analyzeAnnouncementRoles(own);
+  const hasDecidedSince = (pubkey: string, time: number) =>
+    decided.some(({ subject, boundaries }) => subject === pubkey && Number(boundaries.at(-1)) > time);
   const listed = invitedOrPresent(repo, self);
   const predecessors = predecessorsOf(repo, self);
   return confirmedAnnouncements.flatMap((event) => {
@@ -59,10 +64,14 @@ export function missedChanges(repo: RepositoryView): readonly MissedChange[] {
     if (!predecessors.includes(by)) return [];
     const analysis = analyzeAnnouncementRoles(event);
     const leading = ownLeadRecord(analysis);
-    const changed = analysis.roleRecords.filter(({ role, boundaries }) => {
+    const changed = analysis.roleRecords.filter(({ role, subject, boundaries }) => {
       const time = Number(boundaries.at(-1));
       return (
-        role === "m" && time > own.created_at && leading && roleRecordStateAt(leading, time) === "active"
+        role === "m" &&
+        time > own.created_at - MOST_CLOCK_LEAD_SECONDS &&
+        !hasDecidedSince(subject, time) &&
+        leading &&
+        roleRecordStateAt(leading, time) === "active"
       );
     });
     const standing = invitedOrPresent(repo, by);
