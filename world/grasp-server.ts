@@ -13,6 +13,7 @@ import { verifyEvent } from "./signatures";
 
 const announcementKind = 30617;
 const stateKind = 30618;
+const deletionKind = 5;
 
 /** Takes only the ref updates that the newest state event asks for; "wanted-refs" holds what it says. */
 const preReceiveHook = `#!/bin/sh
@@ -129,7 +130,15 @@ export class GraspServer implements Host {
   private async judge(event: NostrEvent): Promise<EventAnswer | undefined> {
     if (event.kind === announcementKind) return this.judgeAnnouncement(event);
     if (event.kind === stateKind) return this.judgeState(event);
+    if (event.kind === deletionKind) this.forgetDeleted(event);
     return undefined;
+  }
+
+  /** The branches stay where they are, and the next state needn't be newer than one that is gone. */
+  private forgetDeleted({ pubkey, tags }: NostrEvent): void {
+    for (const [path, state] of this.states)
+      if (state.pubkey === pubkey && tags.some(([name, id]) => name === "e" && id === state.id))
+        this.states.delete(path);
   }
 
   private async judgeAnnouncement(event: NostrEvent): Promise<EventAnswer | undefined> {

@@ -29,6 +29,7 @@ const copies = vi.hoisted(() => new Map<string, unknown>());
 beforeEach(() => copies.clear());
 vi.mock("@/nostr/event-store", () => ({
   eventStore: { getReplaceable: (_kind: number, pubkey: string) => copies.get(pubkey) },
+  deletionTombstones: { find: () => [] },
 }));
 const states = vi.hoisted(() => ({ all: [] as unknown[] }));
 vi.mock("@/nostr/loaders/current-replaceable", () => ({ findRepositoryStates: () => states.all }));

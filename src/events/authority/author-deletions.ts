@@ -3,14 +3,15 @@ import { repoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
 
-/** Whether the author asked for the event's deletion, by its id or address, and not before it was made. */
+/** Whether the author asked for the event's deletion, by its id, or later by its address. */
 export function isDeletedByAuthor(event: NostrEvent, deletions: Iterable<NostrEvent>): boolean {
   const address = `${event.kind}:${event.pubkey}:${tagValue(event, "d") ?? ""}`;
   for (const deletion of deletions) {
     if (deletion.kind !== DELETION_KIND || deletion.pubkey !== event.pubkey) continue;
-    if (deletion.created_at < event.created_at) continue;
+    const isLater = deletion.created_at >= event.created_at;
     const namesIt = deletion.tags.some(
-      ([name, value]) => (name === "e" && value === event.id) || (name === "a" && value === address),
+      ([name, value]) =>
+        (name === "e" && value === event.id) || (isLater && name === "a" && value === address),
     );
     if (namesIt) return true;
   }

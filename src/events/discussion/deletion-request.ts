@@ -4,7 +4,7 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import { DELETION_KIND } from "@/events/event-kinds";
 import { newTemplate } from "@/events/event-template";
 import { tagValue } from "@/events/tag-values";
-import { unixNow } from "@/lib/newest-first";
+import { isDatedAhead, unixNow } from "@/lib/newest-first";
 
 /** Asks for the deletions of these events, whoever wrote them. */
 export function deletionsOf(ids: readonly string[]): Filter[] {
@@ -20,6 +20,9 @@ function deletionOf(
   const time = Math.max(unixNow(), ...events.map((event) => event.created_at));
   return newTemplate(DELETION_KIND, tags, reason).created(time);
 }
+
+/** Whether a tag says where a branch or tag is. */
+const isPlace = ([name = ""]: string[]) => name.startsWith("refs/");
 
 export const DeletionRequestFactory = {
   forEvents(events: readonly NostrEvent[], reason = ""): EventFactory<typeof DELETION_KIND> {
@@ -41,7 +44,8 @@ export const DeletionRequestFactory = {
 
   /**
    * Deletes this version of an announcement and all before it. What its author signed of the branches before stays, which
-   * proves to colleagues what was pushed.
+   * proves to colleagues what was pushed. From a date that no clock shows yet it goes as well, or the name would be taken until
+   * then: the request says in its place where the branches were.
    */
   forRepository(
     announcement: NostrEvent,
@@ -50,11 +54,13 @@ export const DeletionRequestFactory = {
   ): EventFactory<typeof DELETION_KIND> {
     const { kind, pubkey } = announcement;
     const address = createReplaceableAddress(kind, pubkey, tagValue(announcement, "d"));
+    const ahead = state && isDatedAhead(state) ? state : undefined;
     const tags = [
       ["a", address],
       ["k", String(kind)],
+      ...(ahead ? [["e", ahead.id], ["k", String(ahead.kind)], ...ahead.tags.filter(isPlace)] : []),
       ["alt", `Deletion request for ${address}`],
     ];
-    return deletionOf(state ? [announcement, state] : [announcement], tags, reason);
+    return deletionOf(state && !ahead ? [announcement, state] : [announcement], tags, reason);
   },
 };

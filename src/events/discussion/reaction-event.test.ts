@@ -22,10 +22,11 @@ it("deletes events, telling each kind once", async () => {
   ]);
 });
 
-it.each([
-  ["leaves colleagues what somebody signed of the branches", 1000, 2000],
-  ["reaches an announcement from a device whose clock runs ahead", 4e9, 2000],
-])("the deletion of a repository %s", async (_, announced, signed) => {
+it.each<[what: string, announced: number, signed: number, goes: boolean]>([
+  ["leaves colleagues what somebody signed of the branches", 1000, 2000, false],
+  ["frees the name where branches were dated in the year 2096", 1000, 4e9, true],
+  ["reaches an announcement from a device whose clock runs ahead", 4e9, 2000, false],
+])("the deletion of a repository %s", async (_, announced, signed, goes) => {
   const tags = [["d", "docs"]];
   const announcement = sampleEvent({ kind: 30617, pubkey: owner, created_at: announced, tags });
   const state = sampleEvent({ kind: 30618, pubkey: owner, created_at: signed, tags });
@@ -33,7 +34,7 @@ it.each([
   const draft = await DeletionRequestFactory.forRepository(announcement, state);
   const requests = [sampleEvent({ pubkey: owner, ...draft })];
   const isDeleted = [announcement, state, next].map((event) => isDeletedByAuthor(event, requests));
-  expect(isDeleted).toEqual([true, false, false]);
+  expect(isDeleted).toEqual([true, goes, false]);
 });
 
 it("stars a repository and asks for an invoice under its address", async () => {

@@ -3,7 +3,9 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { beforeEach, expect, test, vi } from "vitest";
 import { resolveCopyOf } from "@/events/authority/resolve-repository";
 import { A, announcement, B, C, D, deletion, repositoryOf } from "@/events/authority/test-announcements";
+import { DeletionRequestFactory } from "@/events/discussion/deletion-request";
 import { sampleEvent } from "@/events/sample-event";
+import { deletionTombstones } from "@/nostr/event-store";
 import type { GitServerPool } from "../pool/git-server-pool";
 import { readRefsToKeep } from "./read-refs-to-keep";
 import { readRefsAfterMove } from "./refs-on-servers";
@@ -85,6 +87,19 @@ test.each<[what: string, going: NostrEvent, listed?: string]>([
     expect(await afterPush({ ...push, created_at: 61_000 })).toEqual([]); // servers may still take it: they go by the lists
   },
 );
+
+test("what somebody had pushed with a date far ahead stays when they delete their copy, though that signature goes", async () => {
+  const state = sampleEvent({ kind: 30618, pubkey: B, created_at: 4e9, tags: Object.entries(ahead) });
+  const request = await DeletionRequestFactory.forRepository(announcement(B, "M A 10 | m B 10"), state);
+  const gone = deletion(B, 60_000, ...request.tags);
+  vi.spyOn(deletionTombstones, "find").mockReturnValueOnce([gone]);
+  relays.states = [];
+  const own = announcement(A, `M A 10 | m B 10 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
+  servers.refs = [ahead, signed];
+  const pool = { getCommitHistory } as unknown as GitServerPool;
+  const kept = await readRefsToKeep(repositoryOf(A, own, gone), latest, pool);
+  expect(kept).toEqual([{ name: "refs/heads/dev", commitId: "3" }]);
+});
 
 test("what somebody gone had pushed stays when a colleague signs next whose own list never named them", async () => {
   const lead = announcement(A, `M A 10 | m B 10 | m C 10 | clone ${urlsOf(A, ["one"]).join(" ")}`);

@@ -2,15 +2,17 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { isMaintainerAt, provenSpans } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { isMaintainerRole, roleRecordStateAt } from "@/events/authority/role-record";
+import { repoCoordinate } from "@/events/coordinates";
 import {
   findRefsToKeep,
   mayLackBranches,
   type SignedBranches,
   servedCopies,
 } from "@/events/repository/standing-branches";
-import type { PlacedRef } from "@/events/repository/state-event";
+import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
 import { isDatedAhead, unixNow } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
+import { deletionTombstones } from "@/nostr/event-store";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import type { GitServerPool } from "../pool/git-server-pool";
 import { MOST_COMMITS_APART } from "../pool/history-queries";
@@ -99,7 +101,13 @@ export function findEarlierStates(repo: RepositoryView): SignedBranches {
     .flatMap(({ records }) => records.filter(({ role }) => isMaintainerRole(role)));
   const isListedAt = (pubkey: string, time: number) =>
     listings.some((record) => record.subject === pubkey && roleRecordStateAt(record, time) === "active");
-  const states = findRepositoryStates(identifier, historyPubkeys);
+  const addresses = historyPubkeys.map((pubkey) => repoCoordinate(pubkey, identifier));
+  const deletions = deletionTombstones.find([{ authors: [...historyPubkeys], "#a": addresses }]);
+  const states = [
+    ...findRepositoryStates(identifier, historyPubkeys),
+    // These say where the branches were if their author had dated them too far ahead.
+    ...deletions.filter((deletion) => getStateRefs(deletion).length > 0),
+  ];
   const wasHere = (pubkey: string) => {
     const deletedAt = repo.deletedAnnouncementTimestamps.get(pubkey);
     return (

@@ -2,7 +2,6 @@ import { addSeenRelay } from "applesauce-core/helpers/relays";
 import type { NostrEvent } from "nostr-tools/pure";
 import { expect, it } from "vitest";
 import { isDeletedByAuthor } from "@/events/authority/author-deletions";
-import { isDatedAhead } from "@/lib/newest-first";
 import { eventStore } from "@/nostr/event-store";
 import { outboxStore } from "@/nostr/outbox/outbox";
 import { fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
@@ -60,11 +59,10 @@ it.each([
   expect(groups).toEqual([`outbox:${ada.pubkey}`, ...told]);
 });
 
-it("gives branches dated far ahead a true date as the repository goes: its name would stay taken, and a colleague would lose what was pushed", async () => {
+it("takes back branches dated far ahead with the repository, though this device never read them: its name would stay taken", async () => {
   const tags = [["d", "pond"]];
-  const branches = [...tags, ["refs/heads/main", "1".repeat(40)]];
-  const state = ada.sign({ kind: 30618, created_at: 4_000_000_000, tags: branches });
-  const { url } = await startRelay(state); // this device never read them
+  const state = ada.sign({ kind: 30618, created_at: 4_000_000_000, tags });
+  const { url } = await startRelay(state);
   const sent: NostrEvent[] = [];
   const announcement = ada.sign({ kind: 30617, tags: [...tags, ["relays", url]] });
   await deleteRepoAnnouncementAction(
@@ -75,9 +73,8 @@ it("gives branches dated far ahead a true date as the repository goes: its name 
     sign: async (template) => ada.sign(template),
     publish: async (event) => void sent.push(event),
   });
-  const deletions = sent.filter(({ kind }) => kind === 5);
-  expect([state, announcement].map((event) => isDeletedByAuthor(event, deletions))).toEqual([true, true]);
-  const again = sent.filter(({ kind }) => kind === 30618);
-  expect(again).toEqual([expect.objectContaining({ tags: branches })]);
-  expect(again.filter((event) => isDatedAhead(event) || isDeletedByAuthor(event, deletions))).toEqual([]);
+  // One request: no relay can take parts of it in another order, and no signer refuse one of them.
+  expect(
+    sent.map((request) => [state, announcement].map((event) => isDeletedByAuthor(event, [request]))),
+  ).toEqual([[true, true]]);
 });

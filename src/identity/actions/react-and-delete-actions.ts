@@ -6,10 +6,8 @@ import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { itemsOf } from "@/events/items/item-events";
 import { relaysToName } from "@/events/relay-hints";
 import { getRepoRelays } from "@/events/repository/announcement";
-import { RepositoryStateFactory } from "@/events/repository/state-event";
 import { tagValue, tagValues } from "@/events/tag-values";
 import type { Action } from "@/identity/accounts/action-runner";
-import { isDatedAhead } from "@/lib/newest-first";
 import { unique, without } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { outboxStore } from "@/nostr/outbox/outbox";
@@ -82,27 +80,13 @@ export function deleteRepoAnnouncementAction(
 ): Action {
   return async ({ self, sign, publish }) => {
     refuseForeign(announcement, self, "repo announcement");
-    const drafts =
+    const request =
       mode === "version"
-        ? [DeletionRequestFactory.forEvents([announcement], reason)]
-        : draftsToLeave(announcement, await findOwnState(announcement), reason);
-    const signed: NostrEvent[] = [];
-    for (const draft of drafts) signed.push(await sign(await draft));
+        ? DeletionRequestFactory.forEvents([announcement], reason)
+        : DeletionRequestFactory.forRepository(announcement, await findOwnState(announcement), reason);
     // Wherever announcements are published, or the repository would still be found there.
-    for (const event of signed) await publish(event, publicationGroups(announcement, groups));
+    await publish(await sign(await request), publicationGroups(announcement, groups));
   };
-}
-
-/** While branches are dated where no clock is yet, the name can't be used again: the same is signed with today's date. */
-function draftsToLeave(announcement: NostrEvent, state: NostrEvent | undefined, reason: string | undefined) {
-  if (!state || !isDatedAhead(state))
-    return [DeletionRequestFactory.forRepository(announcement, state, reason)];
-  return [
-    DeletionRequestFactory.forEvents([state], reason),
-    DeletionRequestFactory.forRepository(announcement, undefined, reason),
-    // Last: it proves what was pushed, but git servers mustn't follow it, as colleagues may have pushed since.
-    RepositoryStateFactory.takeOver(tagValue(state, "d") ?? "", state, [], []),
-  ];
 }
 
 const STATE_MS = 3_000;
