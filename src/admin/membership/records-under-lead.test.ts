@@ -278,6 +278,31 @@ test("of two who named each other as the lead at once, whoever leads again count
   expect(textOf(recordsUnderLead(own, A, view, 100))).toContain("M A 0 50 100 | m A 50 100 |");
 });
 
+test.each([
+  [
+    "has deleted their copy",
+    deletion(B, 2000, ["a", `30617:${B}:docs`]),
+    "M A 180 600 | M B 600 | m C 180",
+    ["A", "A", "AC"], // what B wrote is gone
+  ],
+  [
+    "named the former one at the same time",
+    announcement(B, "M B 400 600 | M A 0 400 600 | m B 150 400 600 | m A 400 600 | m C 180 600"),
+    "M A 180 | m C 180",
+    ["A", "AB", "ABC"],
+  ],
+])(
+  "where the next lead %s, a colleague carries on, and what was decided before they came still counts",
+  (_, next, roles, counted) => {
+    const former = announcement(A, "M A 0 500 | M B 500 | m A 500 | m B 150 500 | m C 180 500");
+    const own = announcement(C, roles);
+    const tags = recordsUnderLead(own, C, repositoryOf(C, former, own, next), 700);
+    const carriedOn = sampleEvent({ ...own, tags: [["d", "docs"], ...tags] });
+    const { roleHistory } = repositoryOf(C, former, next, carriedOn);
+    expect([120, 170, 250].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual(counted);
+  },
+);
+
 test("whoever gives the lead back keeps nobody on their list whom the other one has removed meanwhile", () => {
   const own = announcement(B, "M A 10 30 | M B 30 | m B 10 30 | m A 30 | m C 20");
   const team = [announcement(A, "M A | m B 10 | m C 20 50"), announcement(C, "M A 20 | m C 20")];

@@ -21,6 +21,7 @@ import {
   tagsOfSpans,
 } from "@/events/authority/role-spans";
 import { otherLeads, standingRoles } from "@/events/authority/succession";
+import { groupBy } from "@/lib/group-by";
 import { isDatedAhead } from "@/lib/newest-first";
 
 /** What becomes of somebody's own role when they name the lead. */
@@ -42,6 +43,10 @@ type OwnRole = "stays" | "begins" | "ends";
  *
  *     B   M A 10 | m B 10 | m C 20    →  M B 10 | m C 20 | m A 10 40
  *     C   M A 20 | m C 20             →  M A 20 60 | M B 60 | m C 20
+ *
+ * Where A has handed over to B at 50, and B has deleted their copy at 70, A's list still tells of the time before:
+ *
+ *     C   M A 20 60 | M B 60 | m C 20 →  M C 50 | M A 0 50 | m C 20 50 | m B 10 50 60 70
  */
 export function recordsUnderLead(
   own: NostrEvent,
@@ -180,11 +185,14 @@ function recordsOfNewLead(
   // Whom the records name as the lead may have handed over long ago, and any member may claim to lead.
   const leading = otherLeads(copy, self).filter((pubkey) => copy.confirmedMaintainers.includes(pubkey));
   const present = leading.find((pubkey) => pubkey === copy.leadResolution.leadMaintainer) ?? leading[0];
-  const named = records.find((record) => isLead(record) && record.isOpenEnded && record.subject !== self);
+  const ofSelf = aboutItsAuthor(self, records);
+  const earlier = present === undefined && !ofSelf.some(isLead) ? lastToHandOver(records, copy) : undefined;
+  const named = [...records, ...(earlier?.records ?? [])].find(
+    (record) => isLead(record) && record.isOpenEnded && record.subject !== self,
+  );
   const former = present ?? named?.subject;
   const source = present === undefined ? copy : (resolveCopyOf(copy, present) ?? copy);
   const { resolvedRecords: known } = source.roleHistory;
-  const ofSelf = aboutItsAuthor(self, records);
   const list = takeOverList(self, records, source, now);
   const isElsewhere = ({ role, subject }: RoleRecord) =>
     role === "m" && former !== undefined && linksToAnother(subject, self, former, copy);
@@ -195,29 +203,65 @@ function recordsOfNewLead(
   if (former === undefined || !isStanding(former, copy)) {
     const goneSince = copy.deletedAnnouncementTimestamps.get(former ?? "") ?? now;
     const ofFormer = records.filter(isOfMaintainer).filter(({ subject }) => subject === former);
-    return [
-      ...tagsOfSpans("M", self, heldFrom(spansOf(ofSelf.filter(isOfMaintainer)), now)),
+    const maintained = commonSpans(spansOf(ofSelf.filter(isOfMaintainer)), [
+      [earlier?.until ?? 0, Number.POSITIVE_INFINITY],
+    ]);
+    return withPast(self, earlier, [
+      ...tagsOfSpans("M", self, heldFrom(maintained, now)),
       ...others,
       ...(former ? tagsOfSpans("m", former, heldUntil(spansOf(ofFormer), goneSince)) : []),
-    ];
+    ]);
   }
 
   const leads = present
     ? known.filter(isLead).filter(({ author }) => author === present)
-    : records.filter(isLead);
+    : (earlier?.records ?? records).filter(isLead);
   const time = timeAfterStart(leads, now);
   // Of two who named each other as the lead, neither list tells of the time since.
   const asMaintainer = present
     ? agreedSpans(self, ofSelf, known)
     : spansOf(ofSelf.filter(({ role }) => role === "m"));
   const ofFormer = list.filter(({ role, subject }) => role === "m" && subject === former);
-  return [
+  return withPast(self, earlier, [
     ...leads.filter(({ subject }) => subject !== self).map((record) => closeRoleRecordTag(record, time)),
     ...tagsOfSpans("M", self, heldFrom(spansOf(leads.filter(isAbout(self))), time)),
     ...tagsOfSpans("m", self, heldUntil(asMaintainer, time)),
     ...tagsOfSpans("m", former, heldFrom(spansOf(ofFormer), time)),
     ...others,
-  ];
+  ]);
+}
+
+/** What somebody's list says of the time until they handed over the lead. */
+interface EarlierList {
+  readonly until: number;
+  readonly records: readonly RoleRecord[];
+}
+
+/** Of those whom these records name as a lead, the last one who has handed over: who came after them can't tell any more. */
+function lastToHandOver(records: readonly RoleRecord[], view: RepositoryView): EarlierList | undefined {
+  const named = records.filter(isLead).map(({ subject }) => subject);
+  const leads = [view.roleHistory.selectedMaintainer, ...named];
+  return standingRoles(view)
+    .filter(({ event }) => leads.includes(event.pubkey))
+    .flatMap(({ event, roleRecords }) => {
+      const own = roleRecords.filter(isLead).find(isAbout(event.pubkey));
+      return own && !own.isOpenEnded ? { until: Number(own.boundaries.at(-1)), records: roleRecords } : [];
+    })
+    .sort((a, b) => b.until - a.until)[0];
+}
+
+/** The roles that a new lead lists, with those that the list of an earlier one tells of. */
+function withPast(self: string, earlier: EarlierList | undefined, tags: string[][]): string[][] {
+  if (!earlier) return tags;
+  const past = earlier.records
+    .filter(isClear)
+    .flatMap((record) =>
+      tagsOfSpans(record.role, record.subject, commonSpans(spansOf([record]), [[0, earlier.until]])),
+    );
+  const records = [...tags, ...past].flatMap((tag) => parseRoleRecord(self, tag) ?? []);
+  return [...groupBy(records, ({ key }) => key).values()].flatMap((same) =>
+    tagsOfSpans(same[0].role, same[0].subject, spansOf(same)),
+  );
 }
 
 /**
