@@ -10,10 +10,11 @@ import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { sameTexts } from "@/events/authority/speaking-announcement";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
-import { newestStateOf } from "@/events/repository/counting-state";
+import { newestStateOf, type StandingBranches } from "@/events/repository/counting-state";
 import { RepositoryState } from "@/events/repository/state-event";
 import { openGitServers } from "@/git/access/open-git-servers";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
+import { readRefsAfterMove } from "@/git/push/refs-on-servers";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import type { SignerAccount } from "@/identity/accounts/use-signer-account";
 import { graspServiceEndpoint } from "@/lib/grasp-service-address";
@@ -43,7 +44,7 @@ import {
 } from "./publication-checks";
 import { loadMembershipRelayView, type MembershipRelayView } from "./relay-view";
 import { rosterChangeOf } from "./roster-role-tags";
-import { findBranchesToTakeOver, takeOverBranches } from "./take-over-branches";
+import { branchesToTakeOver, takeOverBranches } from "./take-over-branches";
 
 const ACKNOWLEDGEMENT_LIMIT_MS = 15_000;
 
@@ -92,13 +93,17 @@ export async function changeMembership(
     );
   const delivery = deliveryRelays(known, plan, isPrivate);
 
-  const branches = restored
-    ? {
-        state: restored,
-        elsewhere: [],
-        rival: toSign && !isDatedAhead(toSign.state) ? toSign.state : undefined,
-      }
-    : await findBranchesToTakeOver(known.view, plan.after.cloneUrls, latest, toSign, openServers);
+  const findBranches = async (): Promise<StandingBranches | undefined> => {
+    const { confirmedMaintainers, cloneUrls } = plan.after;
+    if (!confirmedMaintainers.includes(account.pubkey)) return undefined;
+    if (restored && toSign)
+      return { state: restored, elsewhere: [], rival: isDatedAhead(toSign.state) ? undefined : toSign.state };
+    const { kept } = await readRefsAfterMove(known.view, latest, cloneUrls, openServers);
+    return toSign
+      ? { ...toSign, elsewhere: kept }
+      : branchesToTakeOver(known.view, account.pubkey, latest, kept, cloneUrls);
+  };
+  const branches = await findBranches();
   const signed = await signMembershipChange(account, plan.template);
   // Approving may take a minute, in which another window or device changed the same announcement.
   const refuseIfChanged = () => {

@@ -1,14 +1,15 @@
 import "fake-indexeddb/auto";
 import { expect, test, vi } from "vitest";
-import { A, announcement, B, repositoryOf } from "@/events/authority/test-announcements";
+import { A, announcement, B, C, repositoryOf } from "@/events/authority/test-announcements";
 import { repoCoordinate } from "@/events/coordinates";
 import { RepositoryStateFactory } from "@/events/repository/state-event";
 import { sampleEvent } from "@/events/sample-event";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { readRefsAfterMove } from "@/git/push/refs-on-servers";
 import { isNewerEvent, unixNow } from "@/lib/newest-first";
 import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
 import { person } from "../../../world/people";
-import { findBranchesToTakeOver, takeOverBranches } from "./take-over-branches";
+import { branchesToTakeOver, takeOverBranches } from "./take-over-branches";
 
 const [ada, ben] = [person("ada"), person("ben")];
 const ofAda = repoCoordinate(ada.pubkey, "docs");
@@ -67,7 +68,7 @@ vi.mock("@/git/push/push-ref-update", () => ({
   readRefsNow: async () => [new Map([["refs/heads/main", { commitId: "2" }]])],
 }));
 
-test("before somebody comes back with a git server of their own, what a colleague had merged who is gone is signed", async () => {
+test("before a new announcement, which git servers judge the branches by, what a colleague had merged who is gone is signed", async () => {
   const latest = sampleEvent({ kind: 30618, created_at: 50_000, tags: [["refs/heads/main", "1"]] });
   const server = `https://one.example/${ada.npub}/docs.git`;
   const repo = {
@@ -81,9 +82,23 @@ test("before somebody comes back with a git server of their own, what a colleagu
   };
   const pool = { getCommitHistory: async () => [{ hash: "2" }, { hash: "1" }], dispose() {} };
   const openServers = async () => pool as unknown as GitServerPool;
-  const findWith = (cloneUrls: string[]) =>
-    findBranchesToTakeOver(repo, cloneUrls, latest, undefined, openServers);
+  const { kept } = await readRefsAfterMove(repo, latest, [server], openServers);
   const elsewhere = [{ name: "refs/heads/main", commitId: "2" }];
-  expect(await findWith([server, "https://two.example/docs.git"])).toMatchObject({ elsewhere });
-  expect(await findWith([server])).toBeUndefined();
+  expect(branchesToTakeOver(repo, A, latest, kept, [server])).toMatchObject({ elsewhere });
+});
+
+test.each([
+  ["a colleague's push is signed before a new git server comes, in case they go next", A, ["two"], true],
+  ["but for nothing else", A, [], false],
+  ["nor by the one who pushed", B, ["two"], false],
+  ["nor by who merely joins with a git server of their own", C, ["two"], false],
+])("%s", (_, self, coming, isToSign) => {
+  const repo = {
+    ...repositoryOf(A, announcement(A, "M A 10")),
+    confirmedMaintainers: [A, B],
+    cloneUrls: ["one"],
+  };
+  const latest = sampleEvent({ kind: 30618, pubkey: B });
+  const branches = branchesToTakeOver(repo, self, latest, [], ["one", ...coming]);
+  expect(branches?.state).toBe(isToSign ? latest : undefined);
 });

@@ -2,10 +2,8 @@ import type { NostrEvent } from "nostr-tools/pure";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
-import type { BranchesToSign, StandingBranches } from "@/events/repository/counting-state";
-import { RepositoryStateFactory } from "@/events/repository/state-event";
-import type { OpenServers } from "@/git/push/read-refs-to-keep";
-import { readRefsAfterMove } from "@/git/push/refs-on-servers";
+import type { StandingBranches } from "@/events/repository/counting-state";
+import { type PlacedRef, RepositoryStateFactory } from "@/events/repository/state-event";
 import type { Action } from "@/identity/accounts/action-runner";
 import { isDatedAhead } from "@/lib/newest-first";
 import { unique, without } from "@/lib/sets";
@@ -14,21 +12,23 @@ import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import { replaceEvent } from "@/nostr/read-before-write/replace-event";
 
 /**
- * What has to be signed before people come or go, or before there are other git servers. New ones may know nothing of what
- * somebody gone had pushed: these would outvote the ones that have it.
+ * What somebody signs before their new announcement. With each one git servers look again at whose branches count, and go back
+ * to older ones where somebody gone had pushed. New ones know nothing of that, nor of what a colleague pushed who goes next.
  */
-export async function findBranchesToTakeOver(
-  repo: RepositoryView,
-  cloneUrls: readonly string[],
+export function branchesToTakeOver(
+  { confirmedMaintainers, cloneUrls: cloneUrlsNow }: RepositoryView,
+  self: string,
   latest: NostrEvent | undefined,
-  toSign: BranchesToSign | undefined,
-  openServers: OpenServers,
-): Promise<StandingBranches | undefined> {
-  const isServerNew = without(cloneUrls, repo.cloneUrls).length > 0;
-  if (!toSign && !isServerNew) return undefined;
-  const { kept: elsewhere } = await readRefsAfterMove(repo, latest, cloneUrls, openServers);
-  if (toSign) return { ...toSign, elsewhere };
-  return elsewhere.length > 0 ? { state: latest, elsewhere, rival: latest } : undefined;
+  /** What stands on the servers beside that. */
+  elsewhere: readonly PlacedRef[],
+  /** Where the code is from then on. */
+  cloneUrls: readonly string[],
+): StandingBranches | undefined {
+  const isOfColleague = latest && latest.pubkey !== self && confirmedMaintainers.includes(self);
+  const isServerNew = without(cloneUrls, cloneUrlsNow).length > 0;
+  return elsewhere.length > 0 || (isOfColleague && isServerNew)
+    ? { state: latest, elsewhere, rival: latest }
+    : undefined;
 }
 
 /** Signs the branches as they stand, which only counted because of somebody who goes. */

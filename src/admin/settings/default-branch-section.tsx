@@ -1,6 +1,4 @@
 import { GitBranch } from "lucide-react";
-import { KeptRefsText } from "@/repo/kept-refs-text";
-import { useRefsToKeep } from "@/repo/use-refs-to-keep";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import {
@@ -22,7 +20,6 @@ interface DefaultBranchSectionProps {
 }
 
 export function DefaultBranchSection({ branches, current, chosen, onChoose }: DefaultBranchSectionProps) {
-  const refsToKeep = useRefsToKeep();
   return (
     <SettingsSection
       icon={GitBranch}
@@ -59,11 +56,6 @@ export function DefaultBranchSection({ branches, current, chosen, onChoose }: De
             </DropdownMenuRadioGroup>
           </DropdownMenuContent>
         </DropdownMenu>
-      )}
-      {chosen !== current && refsToKeep.length > 0 && (
-        <div role="status" className="text-sm">
-          <KeptRefsText refs={refsToKeep} act="This change" />
-        </div>
       )}
       {current && (
         <p className="text-sm text-muted">

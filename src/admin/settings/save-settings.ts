@@ -3,7 +3,7 @@ import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import { pendingChangeOf, pendingChanges } from "@/admin/membership/pending-changes";
 import { probeStateCommitsAvailable } from "@/admin/membership/publication-checks";
 import type { RosterChange } from "@/admin/membership/roster-role-tags";
-import { takeOverBranches } from "@/admin/membership/take-over-branches";
+import { branchesToTakeOver, takeOverBranches } from "@/admin/membership/take-over-branches";
 import {
   RepositoryMembershipMutationRefusal,
   refuseMembershipMutation,
@@ -134,14 +134,9 @@ export async function saveRepositorySettings(
     const change = membership.mutate({ type: "update-roster", ...roster }, options);
     await namingWhatFailed("The settings were", change);
   } else if (fields) {
-    // With each announcement git servers look again at whose branches count, and new ones know nothing of what is only there,
-    // nor of what a colleague pushed before who goes next.
-    const isServerNew = without(remaining ?? [], repo.cloneUrls).length > 0;
-    const isOfOther = standing !== undefined && standing.pubkey !== pubkey;
-    if (kept && (kept.length > 0 || (isServerNew && isOfOther))) {
-      const branches = { state: standing, elsewhere: kept, rival: standing };
+    const branches = kept && branchesToTakeOver(team, pubkey, standing, kept, remaining ?? []);
+    if (branches)
       await namingWhatFailed("The settings were", actionRunner.run(takeOverBranches, repo, branches));
-    }
     const change = actionRunner.run(replaceAction, repo, announcement, REPO_ANNOUNCEMENT_KIND, async () => {
       const address = repoCoordinate(pubkey, repo.identifier);
       const pending = pendingChangeOf(pendingChanges.value, address);

@@ -10,7 +10,9 @@ import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
+import { KeptRefsText } from "@/repo/kept-refs-text";
 import { useRepoContext, useResolvedRepo } from "@/repo/repo-context";
+import { useRefsToKeep } from "@/repo/use-refs-to-keep";
 import { BackLink } from "@/ui/back-link";
 import { Button } from "@/ui/controls/button";
 import { RetryButton } from "@/ui/feedback/retry-controls";
@@ -97,7 +99,8 @@ function SettingsForm(own: OwnRepository) {
   const editing = useSettingsEditing(announcement);
   const { form, upstream, conflicts, change, settle } = editing;
   const unsaved = useUnsavedSettings(own, editing);
-  const { saved, membership } = unsaved;
+  const { saved, membership, staged } = unsaved;
+  const refsToKeep = useRefsToKeep();
   const { maySave, isSaving, problem, save } = useSavingSettings(own, form, unsaved, () =>
     goToLeftText(sections.current),
   );
@@ -161,6 +164,11 @@ function SettingsForm(own: OwnRepository) {
                   Save anyway
                 </Button>
               )}
+            </div>
+          )}
+          {unsaved.isReady && !staged.restoresBranches && refsToKeep.length > 0 && (
+            <div role="status" className="text-sm">
+              <KeptRefsText refs={refsToKeep} act="Saving" />
             </div>
           )}
           <div className="flex flex-wrap justify-end gap-2">
