@@ -69,62 +69,76 @@ export function waysToTakeOff(
   return ways.filter(Boolean).join(", and ");
 }
 
-/**
- * Refuses a change after which others would belong to the repository than the person meant. Whom only somebody who is
- * removed has brought in goes with them, and a colleague may still list that person: no lead is kept from removing
- * anybody by what others announce.
- */
+const refuse: (reason: string) => never = (reason) =>
+  refuseMembershipMutation("membership_side_effect", reason);
+
+/** Refuses a change after which others would belong to the repository than the person meant. */
 export function assertMembershipOutcome(
   view: RepositoryView,
   resolved: RepositoryView,
   intent: MembershipIntent,
   actor: string,
 ): void {
-  const roster = rosterChangeOf(intent);
-  const joining = roster?.addPubkeys ?? (intent.type === "accept" ? [actor] : []);
-  const refuse: (reason: string) => never = (reason) =>
-    refuseMembershipMutation("membership_side_effect", reason);
-
-  const { leadMaintainer: lead } = resolved.leadResolution;
-  const { leadMaintainer: formerLead } = view.leadResolution;
+  const { leadMaintainer: lead } = view.leadResolution;
   // Whoever is alone leads by inviting somebody.
-  if (formerLead !== undefined && lead !== formerLead)
+  if (lead !== undefined && resolved.leadResolution.leadMaintainer !== lead)
     refuse(
-      `Nobody could tell any more who leads this repository: no role records say it. Ask ${formerLead} to choose “You lead” in advanced repair, then ${intent.type === "leave" ? "leave" : "try again"}.`,
+      `Nobody could tell any more who leads this repository: no role records say it. Ask ${lead} to choose “You lead” in advanced repair, then ${intent.type === "leave" ? "leave" : "try again"}.`,
     );
+  const roster = rosterChangeOf(intent);
+  if (intent.type === "accept") assertOnlyActorJoins(actor, view, resolved);
+  if (roster) assertOnlyInvitedJoin(roster.addPubkeys, view, resolved);
+  // Whom only somebody who is removed has brought in goes with them: no lead is kept from removing anybody by what others
+  // announce.
+  if (intent.type === "leave") assertNobodyGoesAlong(actor, view, resolved);
+}
 
-  // Whom they merely name costs nobody anything, nor who was asked already and answers through them.
-  const asked = [...view.confirmedMembers, ...view.invitedMaintainers, ...view.invitedModerators, ...joining];
-  const broughtIn = without(resolved.confirmedMembers, asked);
+/** Whom colleagues merely name costs nobody anything, nor who was asked already and answers through them. */
+function broughtInBy(joining: readonly string[], view: RepositoryView, resolved: RepositoryView): string[] {
+  const asked = [...view.confirmedMembers, ...view.invitedMaintainers, ...view.invitedModerators];
+  return without(resolved.confirmedMembers, [...asked, ...joining]);
+}
+
+function assertOnlyActorJoins(actor: string, view: RepositoryView, resolved: RepositoryView): void {
+  const broughtIn = broughtInBy([actor], view, resolved).join(", ");
   // Who accepts lists nobody but the lead and their own moderators: others come through somebody who is invited, and lists
   // the person.
   const invited = view.invitedMaintainers.filter((pubkey) => resolved.confirmedMembers.includes(pubkey));
-  const others = without(invited, joining);
-  if (broughtIn.length > 0 && intent.type === "accept")
+  const others = without(invited, [actor]);
+  if (broughtIn)
     refuse(
-      `${broughtIn.join(", ")} would belong to the repository as well, so nothing was changed. ${
+      `${broughtIn} would belong to the repository as well, so nothing was changed. ${
         others.length > 0
-          ? `${others.join(", ")} would join at the same time: ask them to accept their own invitation first, or ${waysToTakeOff(others, view, formerLead)}.`
+          ? `${others.join(", ")} would join at the same time: ask them to accept their own invitation first, or ${waysToTakeOff(others, view, view.leadResolution.leadMaintainer)}.`
           : "Your own announcement still names them: remove the record with the role o about them in advanced repair, then accept."
       }`,
     );
-  if (broughtIn.length > 0)
+  if (!resolved.confirmedMaintainers.includes(actor))
     refuse(
-      `${joining.join(", ")} would bring in ${broughtIn.join(", ")} as well, whom their own announcement names. Invite both, or ask for that name to be taken off there in advanced repair first.`,
+      "Your answer would not make you a maintainer: records in your own announcement of this repository are in the way. Look through them in advanced repair.",
     );
-  const taking = [
-    ...resolved.confirmedMaintainers,
-    ...(intent.type === "accept" ? [] : resolved.invitedMaintainers),
-  ];
-  const [missed] = without(joining, taking);
+}
+
+function assertOnlyInvitedJoin(
+  invited: readonly string[],
+  view: RepositoryView,
+  resolved: RepositoryView,
+): void {
+  const broughtIn = broughtInBy(invited, view, resolved).join(", ");
+  if (broughtIn)
+    refuse(
+      `${invited.join(", ")} would bring in ${broughtIn} as well, whom their own announcement names. Invite both, or ask for that name to be taken off there in advanced repair first.`,
+    );
+  const [missed] = without(invited, [...resolved.confirmedMaintainers, ...resolved.invitedMaintainers]);
   if (missed !== undefined)
     refuse(
-      intent.type === "accept"
-        ? "Your answer would not make you a maintainer: records in your own announcement of this repository are in the way. Look through them in advanced repair."
-        : `${missed} can’t be invited: their own announcement says that they left later than now. Check the clock of this device.`,
+      `${missed} can’t be invited: their own announcement says that they left later than now. Check the clock of this device.`,
     );
+}
 
-  if (roster && roster.removePubkeys.length > 0) return;
+/** Who would lose their role with somebody who leaves has to follow the lead first. */
+function assertNobodyGoesAlong(actor: string, view: RepositoryView, resolved: RepositoryView): void {
+  const { leadMaintainer: lead } = view.leadResolution;
   // Whom the lead has removed goes with the last colleague who kept them, unless that one has invited them since.
   const wordOf = (author: string | undefined) => {
     const announcement = view.confirmedAnnouncements.find(({ pubkey }) => pubkey === author);
@@ -137,27 +151,25 @@ export function assertMembershipOutcome(
         .map(({ boundaries }) => Number(boundaries.at(-1) ?? 0)),
     );
   const isRemoved = (pubkey: string) =>
-    wordOf(formerLead)?.listedMembers.includes(pubkey) === false &&
-    lastTime(formerLead, pubkey, false) > lastTime(actor, pubkey, true);
+    wordOf(lead)?.listedMembers.includes(pubkey) === false &&
+    lastTime(lead, pubkey, false) > lastTime(actor, pubkey, true);
   // Who keeps their role under another lead, whom their own copy names, was here only since a colleague belongs to both. So was
   // who leads a copy of their own, and has removed the lead of this one there.
   const isElsewhere = (pubkey: string) => {
     const copy = resolveCopyOf(resolved, pubkey);
-    const lead = copy?.leadResolution.leadMaintainer;
-    const namesLead = copy?.maintainerEdges.some(({ from, to }) => from === pubkey && to === formerLead);
-    const hasAnother = lead !== undefined && lead !== formerLead && (lead !== pubkey || !namesLead);
+    const { leadMaintainer } = copy?.leadResolution ?? {};
+    const namesLead = copy?.maintainerEdges.some(({ from, to }) => from === pubkey && to === lead);
+    const hasAnother =
+      leadMaintainer !== undefined && leadMaintainer !== lead && (leadMaintainer !== pubkey || !namesLead);
     return hasAnother && copy?.confirmedMembers.includes(pubkey) === true;
   };
   const lost = without(whoLosesRole(view, resolved), [actor]).filter(
     (pubkey) => !isRemoved(pubkey) && !isElsewhere(pubkey),
   );
   const isAsked = lost.every((pubkey) => view.invitedMaintainers.includes(pubkey));
-  const names = lost.join(", ");
   if (lost.length > 0)
     refuse(
-      intent.type !== "leave"
-        ? `${names} would lose their role by this change, so nothing was changed.`
-        : `${names} would lose their role with you: they belong to the repository only through you. ${isAsked ? `Ask them to accept the invitation of ${lead} first.` : "First the lead has to list them, and they have to name the lead in advanced repair."}`,
+      `${lost.join(", ")} would lose their role with you: they belong to the repository only through you. ${isAsked ? `Ask them to accept the invitation of ${lead} first.` : "First the lead has to list them, and they have to name the lead in advanced repair."}`,
     );
 }
 

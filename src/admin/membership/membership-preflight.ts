@@ -81,25 +81,17 @@ export function preflightMembershipIntent(
       "missing_private_relay_hint",
       "A private repository needs at least one relay. Add one in the settings first.",
     );
-  const resolveFor = (pubkey: string, events: readonly NostrEvent[]) =>
-    resolveRepositoryView([...events, ...deletions], pubkey, view.identifier);
-  const after = [...announcements.filter(({ pubkey }) => pubkey !== actor), simulated];
-  const resolved = resolveFor(view.selectedMaintainer, after);
+  const before = [...announcements, ...deletions];
+  const after = [...announcements.filter(({ pubkey }) => pubkey !== actor), simulated, ...deletions];
+  const resolved = resolveRepositoryView(after, view.selectedMaintainer, view.identifier);
   if (!resolved)
     refuseMembershipMutation("membership_side_effect", "The repository can’t be read after this change.");
   assertIntentRoleEffect(preflight.own, simulated, intent, preflight.lead);
   let toSign: BranchesToSign | undefined;
   if (intent.type !== "repair-self-defer") {
     // Whoever leaves isn't kept by what two leads have left between them.
-    const problem =
-      intent.type === "leave"
-        ? undefined
-        : problemOfTwoRepositories(
-            [...announcements, ...deletions],
-            [...after, ...deletions],
-            actor,
-            view.identifier,
-          );
+    const isLeaving = intent.type === "leave";
+    const problem = isLeaving ? undefined : problemOfTwoRepositories(before, after, actor, view.identifier);
     if (problem !== undefined) refuseMembershipMutation("membership_side_effect", problem);
     assertMembershipOutcome(view, resolved, intent, actor);
     toSign = findBranchesToSign(preflight, resolved);
