@@ -1,20 +1,30 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { listedMaintainerPubkeys } from "@/events/authority/announcement-roles";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import { resolveCopyOf, resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { without } from "@/lib/sets";
 import { waysToTakeOff } from "./membership-outcome";
 
+/** What the copy of each person shows. */
 type Copies = ReadonlyMap<string, RepositoryView>;
 
-/** What the copy of each person shows. */
 function readCopies(events: readonly NostrEvent[], identifier: string): Copies {
   const views = events.flatMap(({ pubkey }) => resolveRepositoryView(events, pubkey, identifier) ?? []);
   return new Map(views.map((view) => [view.selectedMaintainer, view]));
 }
 
-const isLed = ({ selectedMaintainer, leadResolution }: RepositoryView) =>
-  leadResolution.leadMaintainer === selectedMaintainer;
+const leads = (copies: Copies, pubkey: string) =>
+  copies.get(pubkey)?.leadResolution.leadMaintainer === pubkey;
+const counts = (copies: Copies, pubkey: string, owner: string) =>
+  copies.get(owner)?.confirmedMaintainers.includes(pubkey) === true;
+
+/** Maintainers of somebody's copy who lead a repository without them: changes may have crossed, or others have gone. */
+export function leadsApartIn(repo: RepositoryView): readonly string[] {
+  const { selectedMaintainer: owner, confirmedMaintainers } = repo;
+  const views = confirmedMaintainers.flatMap((pubkey) => resolveCopyOf(repo, pubkey) ?? []);
+  const copies = new Map(views.map((view) => [view.selectedMaintainer, view]));
+  return confirmedMaintainers.filter((pubkey) => leads(copies, pubkey) && !counts(copies, owner, pubkey));
+}
 
 interface LeadOfTwo {
   readonly lead: string;
@@ -27,27 +37,24 @@ interface LeadOfTwo {
  * they merge in the one replaces the branches in the other. That is sound only between a lead and their successor, who belong
  * to each other's team. Gives those who come to another team by a change, or keep counting in one from which they part.
  */
-function findLeadsOfTwo(before: Copies, after: Copies): LeadOfTwo[] {
-  const counts = (copies: Copies, pubkey: string, owner: string) =>
-    copies.get(owner)?.confirmedMaintainers.includes(pubkey) === true;
-  const copies = [...after.values()];
-  const led = copies.filter(isLed);
-  // Whoever names another lead goes by that one's copy.
-  const leaderless = without(copies, led).filter(
-    ({ selectedMaintainer, leadResolution }) =>
-      leadResolution.source !== "explicit" && counts(after, selectedMaintainer, selectedMaintainer),
+function findLeadsOfTwo(before: Copies, after: Copies, actor: string): LeadOfTwo[] {
+  const people = [...after.keys()];
+  const led = people.filter((pubkey) => leads(after, pubkey));
+  // Whoever names another lead goes by that one's copy. Teams without a lead keep nobody else from joining somebody.
+  const leaderless = without(people, led).filter(
+    (pubkey) => counts(after, pubkey, pubkey) && after.get(pubkey)?.leadResolution.source !== "explicit",
   );
-  return led.flatMap(({ selectedMaintainer: lead }) =>
-    [...led, ...leaderless].flatMap((copy) => {
-      const { selectedMaintainer: owner } = copy;
-      if (owner === lead || !counts(after, lead, owner)) return [];
-      const isMutual = counts(after, owner, lead);
-      const isFound = counts(before, lead, owner)
-        ? counts(before, owner, lead) && !isMutual
-        : isLed(copy) || !isMutual;
-      return isFound ? { lead, owner } : [];
-    }),
-  );
+  return led.flatMap((lead) => {
+    const owners = without([...led, ...(lead === actor ? leaderless : [])], [lead]);
+    return owners
+      .filter((owner) => {
+        if (!counts(after, lead, owner)) return false;
+        const isMutual = counts(after, owner, lead);
+        if (counts(before, lead, owner)) return counts(before, owner, lead) && !isMutual;
+        return !isMutual || (leads(before, lead) && leads(before, owner));
+      })
+      .map((owner) => ({ lead, owner }));
+  });
 }
 
 /** Why somebody can't change their announcement like this, and what helps. */
@@ -57,7 +64,7 @@ export function problemOfTwoRepositories(
   actor: string,
   identifier: string,
 ): string | undefined {
-  const found = findLeadsOfTwo(readCopies(before, identifier), readCopies(after, identifier));
+  const found = findLeadsOfTwo(readCopies(before, identifier), readCopies(after, identifier), actor);
   const first = found.find(({ lead }) => lead === actor) ?? found[0];
   if (!first) return undefined;
   const { lead, owner } = first;

@@ -10,11 +10,13 @@ import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import { invitedOrPresent, mayEditRoster, removableBy } from "@/admin/membership/own-list";
 import { RefusalText } from "@/admin/membership/refusal-text";
 import { previewRosterChange } from "@/admin/membership/roster-preview";
+import { leadsApartIn } from "@/admin/membership/two-repositories";
 import { listedByMap } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { countedText } from "@/lib/number-text";
+import { without } from "@/lib/sets";
 import { pubkeyFromIdentifier } from "@/links/classify-identifier";
 import { eventStore } from "@/nostr/event-store";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
@@ -52,7 +54,8 @@ export function MaintainersSection(props: MaintainersSectionProps) {
   const isWide = isTeam || discoveryPubkeys.length > 2;
   const isBusy = !membership.enabled || membership.pendingIntent !== undefined;
   const mayEdit = mayEditRoster(repo);
-  const successors = lead === selectedMaintainer ? successorsOf(repo, lead) : [];
+  const apart = lead === selectedMaintainer ? leadsApartIn(repo) : [];
+  const successors = lead === selectedMaintainer ? without(successorsOf(repo, lead), apart) : [];
   const summary = [
     ...counted(staged.invited.length, "invitation"),
     ...counted(staged.removed.length, "removal"),
@@ -85,6 +88,13 @@ export function MaintainersSection(props: MaintainersSectionProps) {
             </p>
           </div>
         )}
+        {apart.map((pubkey) => (
+          <p key={pubkey} className="rounded-md bg-warning-soft px-3 py-2 text-sm">
+            <UserName pubkey={pubkey} /> leads a repository of their own without you: what they merge there
+            replaces the branches here. Remove them, or ask them to choose you as the lead in{" "}
+            <AdvancedRepairLink basePath={basePath} />.
+          </p>
+        ))}
         {successors.map((pubkey) => (
           <p key={pubkey} className="rounded-md bg-warning-soft px-3 py-2 text-sm">
             <UserName pubkey={pubkey} /> offers to lead this repository, with your list of maintainers as it
