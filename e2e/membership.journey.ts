@@ -179,12 +179,17 @@ export const journeys: Journeys = {
       await relay.houseRule?.(ransom);
       relay.publish(ransom);
     }
-    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    const extension = new ExtensionSigner(ada);
+    const page = await visitor({ extension });
     await signIn(page);
     await page.goto(`${path}/settings`);
     for (const maintainer of [ben, chioma]) await remove(page, maintainer); // each lists the other
     await page.getByRole("radio", { name: "Go back to where" }).check();
     await expectAccessible(page);
+    extension.refusesEvent = ({ kind }) => kind === 30618; // the second signature
+    await page.getByRole("button", { name: "Save changes" }).click();
+    await page.getByText("so nothing was published").waitFor();
+    extension.refusesEvent = () => false;
     await save(page);
     await eventually(async () => {
       const branches = await git(repository, [

@@ -1,4 +1,4 @@
-import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
+import type { NostrEvent } from "nostr-tools/pure";
 import { distinct, filter, from, mergeMap, type Observable } from "rxjs";
 import {
   mistakenChangeRefusal,
@@ -104,7 +104,7 @@ export async function changeMembership(
       : branchesToTakeOver(known.view, account.pubkey, latest, kept, cloneUrls);
   };
   const branches = await findBranches();
-  const signed = await signMembershipChange(account, plan.template);
+  const signed = await refuseUnsigned(() => account.signer.signEvent(plan.template));
   // Approving may take a minute, in which another window or device changed the same announcement.
   const refuseIfChanged = () => {
     refuseWhilePending();
@@ -120,7 +120,11 @@ export async function changeMembership(
   };
   refuseIfChanged();
   if (branches) {
-    await actionRunner.run(takeOverBranches, repo, branches);
+    const signBranches = takeOverBranches(repo, branches);
+    await actionRunner.run(
+      () => (context) =>
+        signBranches({ ...context, sign: (template) => refuseUnsigned(() => context.sign(template)) }),
+    );
     refuseIfChanged();
   }
   if (isPrivate) await publishPrivateChange(signed, repo.selectedCoordinate);
@@ -213,9 +217,10 @@ function deliveryRelays(
 
 const SIGNER_REFUSAL = /\b(?:denied|declined|rejected|cancelled|canceled|aborted)\b/i;
 
-async function signMembershipChange({ signer }: SignerAccount, template: EventTemplate): Promise<NostrEvent> {
+/** Nothing is published before all of a change is signed. */
+async function refuseUnsigned(sign: () => Promise<NostrEvent>): Promise<NostrEvent> {
   try {
-    return await signer.signEvent(template);
+    return await sign();
   } catch (failure) {
     const text = (
       failure instanceof Error ? failure.message : typeof failure === "string" ? failure : ""
