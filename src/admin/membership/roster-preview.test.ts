@@ -19,7 +19,12 @@ test.each([
   [
     "a colleague who lists them too is the one to ask, not whom they brought in themselves",
     "M A 10 | m C 10 | m B 10 | maintainers A B C",
-    { ...nobody, kept: [{ pubkey: B, listedBy: [C] }] },
+    { ...nobody, kept: [{ pubkey: B, wayOn: `${C} to remove them` }] },
+  ],
+  [
+    "a colleague who still follows them can only follow the new lead",
+    "M B 10 | m C 10 | m A 10 | maintainers A B C",
+    { ...nobody, kept: [{ pubkey: B, wayOn: `${C} to choose you as the lead in advanced repair` }] },
   ],
 ])("%s", (_name, ofC, expected) => {
   const repo = repositoryOf(

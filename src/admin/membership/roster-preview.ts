@@ -7,6 +7,7 @@ import { whoLosesRole } from "@/events/authority/succession";
 import type { BranchesToSign } from "@/events/repository/counting-state";
 import { unixNow } from "@/lib/newest-first";
 import { without } from "@/lib/sets";
+import { waysToTakeOff } from "./membership-outcome";
 import { preflightMembershipIntent } from "./membership-preflight";
 import type { RosterChange } from "./roster-role-tags";
 
@@ -16,8 +17,8 @@ export interface RosterPreview {
   readonly leaving: readonly string[];
   /** They have to accept once more: they list only people who go. */
   readonly askedAgain: readonly string[];
-  /** They keep their role though they are removed: these colleagues list them as well. */
-  readonly kept: readonly { readonly pubkey: string; readonly listedBy: readonly string[] }[];
+  /** They keep their role though they are removed, as colleagues list them as well: what to ask of these. */
+  readonly kept: readonly { readonly pubkey: string; readonly wayOn: string }[];
   /** They needn't accept: they never laid down the role that they had. */
   readonly backAtOnce: readonly string[];
   readonly toSign: BranchesToSign | undefined;
@@ -41,7 +42,6 @@ export function previewRosterChange(
       { view: repo, announcements, states, deletions: [] },
       { actor, intent: { type: "update-roster", ...roster }, graspServers: [], now: unixNow() },
     );
-    const stays = (pubkey: string) => after.confirmedMembers.includes(pubkey);
     const lost = without(whoLosesRole(repo, after), roster.removePubkeys);
     // Who belongs only through those who go isn't asked to let them go.
     const remaining = resolveRepositoryView(
@@ -49,16 +49,15 @@ export function previewRosterChange(
       actor,
       repo.identifier,
     );
+    const { confirmedMaintainers = [] } = remaining ?? {};
     const isAsked = (pubkey: string) => after.invitedMaintainers.includes(pubkey);
     return {
       leaving: lost.filter((pubkey) => !isAsked(pubkey)),
       askedAgain: lost.filter(isAsked),
-      kept: roster.removePubkeys.filter(stays).map((pubkey) => ({
-        pubkey,
-        listedBy: [...after.maintainerEdges, ...after.moderatorEdges]
-          .filter(({ from, to }) => to === pubkey && remaining?.confirmedMaintainers.includes(from))
-          .map(({ from }) => from),
-      })),
+      kept: roster.removePubkeys.flatMap((pubkey) => {
+        const wayOn = waysToTakeOff([pubkey], { ...after, confirmedMaintainers }, "you");
+        return after.confirmedMaintainers.includes(pubkey) && wayOn ? { pubkey, wayOn } : [];
+      }),
       backAtOnce: roster.addPubkeys.filter((pubkey) => after.confirmedMaintainers.includes(pubkey)),
       toSign,
       cloneUrls: after.cloneUrls,

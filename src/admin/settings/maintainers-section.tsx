@@ -129,7 +129,7 @@ export function MaintainersSection(props: MaintainersSectionProps) {
         {summary && (
           <div role="status" className="space-y-1 text-sm">
             <p>Save changes will publish {summary} together.</p>
-            {preview && <RosterSideEffects preview={preview} />}
+            {preview && <RosterSideEffects preview={preview} basePath={basePath} />}
             {preview?.toSign && (
               <BranchChoice
                 branches={preview.toSign}

@@ -1,3 +1,4 @@
+import { RefusalText } from "@/admin/membership/refusal-text";
 import type { RosterPreview } from "@/admin/membership/roster-preview";
 import { UserNames } from "@/identity/people/people-list";
 import { UserName } from "@/identity/people/user-link";
@@ -5,8 +6,10 @@ import { UserName } from "@/identity/people/user-link";
 /** Nobody is to be surprised by what a removal or an invitation brings with it. */
 export function RosterSideEffects({
   preview: { leaving, askedAgain, kept, backAtOnce },
+  basePath,
 }: {
   preview: RosterPreview;
+  basePath: string;
 }) {
   return (
     <>
@@ -22,10 +25,10 @@ export function RosterSideEffects({
           names only people who go.
         </p>
       )}
-      {kept.map(({ pubkey, listedBy }) => (
+      {kept.map(({ pubkey, wayOn }) => (
         <p key={pubkey}>
           <UserName pubkey={pubkey} /> will stay a maintainer for now, since others list them too. After
-          saving, ask <UserNames pubkeys={listedBy} /> to remove them here as well.
+          saving, ask <RefusalText text={wayOn} basePath={basePath} />.
         </p>
       ))}
       {backAtOnce.length > 0 && (
