@@ -303,6 +303,14 @@ test.each([
   },
 );
 
+test("who asked to join, and takes the lead before anybody listed them, gets no right for the time before", () => {
+  const own = announcement(B, "M A 20 | m B"); // once a fork
+  const team = [announcement(A, "M A | m C 10"), announcement(C, "M A 10 | m C 10")];
+  expect(textOf(recordsUnderLead(own, B, repositoryOf(A, own, ...team), 50))).toBe(
+    "M A 0 50 | M B 50 | m A 50 | m C 10",
+  );
+});
+
 test("whoever gives the lead back keeps nobody on their list whom the other one has removed meanwhile", () => {
   const own = announcement(B, "M A 10 30 | M B 30 | m B 10 30 | m A 30 | m C 20");
   const team = [announcement(A, "M A | m B 10 | m C 20 50"), announcement(C, "M A 20 | m C 20")];

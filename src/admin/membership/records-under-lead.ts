@@ -112,7 +112,7 @@ function agreedSpans(
   const listed = known.filter(
     ({ role, subject, author }) => role === "m" && subject === self && author !== self,
   );
-  return listed.length > 0 ? commonSpans(claimed, spansOf(listed)) : claimed;
+  return commonSpans(claimed, spansOf(listed));
 }
 
 function recordsOfFollower(
