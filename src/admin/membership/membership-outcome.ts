@@ -55,16 +55,19 @@ export function waysToTakeOff(
   { confirmedMaintainers, maintainerEdges }: RepositoryView,
   lead: string | undefined,
 ): string {
-  const listingAs = (as: "M" | "m") =>
+  // Nobody can take off their list whom they follow, nor anybody while it names no lead.
+  const listedBy = (areBound: boolean) =>
     confirmedMaintainers
       .filter((pubkey) =>
-        maintainerEdges.some(({ from, to, role }) => from === pubkey && people.includes(to) && role === as),
+        maintainerEdges.some(
+          ({ from, to, role, source }) =>
+            from === pubkey && people.includes(to) && areBound === (role === "M" || source === "legacy"),
+        ),
       )
       .join(" and ");
   const ways = [
-    listingAs("m") && `${listingAs("m")} to remove them`,
-    // Nobody can take off their list whom they follow.
-    listingAs("M") && `${listingAs("M")} to choose ${lead} as the lead in advanced repair`,
+    listedBy(false) && `${listedBy(false)} to remove them`,
+    listedBy(true) && `${listedBy(true)} to choose ${lead} as the lead in advanced repair`,
   ];
   return ways.filter(Boolean).join(", and ");
 }

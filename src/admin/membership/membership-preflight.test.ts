@@ -687,6 +687,18 @@ test("whoever links two who lead apart can leave also where one of these was in 
   expect(repositoryOf(B, ...repository.events).confirmedMaintainers).toEqual([B]);
 });
 
+test("a lead removes whoever offers to take over the lead, though a colleague still lists them, who can follow then", () => {
+  const repository = new Announcements([
+    announcement(A, "M A | m B 10 | m C 20"),
+    announcement(B, "M B | m A 10"),
+    announcement(C, "M A 20 | m C 20 | m B 10"),
+  ]);
+  const removal = { type: "remove", targetPubkey: B } as const;
+  repository.change(A, removal, 5000);
+  repository.change(C, removal, 5100, C);
+  expect(repositoryOf(A, ...repository.events).confirmedMaintainers).toEqual([A, C]);
+});
+
 describe("a new lead removes the former one", () => {
   const removal = (...removePubkeys: string[]) =>
     ({ type: "update-roster", addPubkeys: [], removePubkeys }) as const;
@@ -800,6 +812,14 @@ describe("a refusal names what helps", () => {
       A,
       { type: "add", targetPubkey: B },
       new RegExp(`^${B} leads a repository of their own.* Ask ${B} .* to choose ${A} as the lead`),
+    ],
+    [
+      "whoever leads alone by a list from before there were roles would make one repository of two as well",
+      [announcement(A, "maintainers A"), announcement(B, "M B | m A 10")],
+      [],
+      A,
+      { type: "add", targetPubkey: B },
+      new RegExp(`^${B} would belong to another team as well`),
     ],
     [
       "whoever has moderators in a repository of their own reads how to bring them along",

@@ -26,6 +26,11 @@ test.each([
     "M B 10 | m C 10 | m A 10 | maintainers A B C",
     { ...nobody, kept: [{ pubkey: B, wayOn: `${C} to choose you as the lead in advanced repair` }] },
   ],
+  [
+    "so can a colleague whose list is from before there were roles: it names no lead, who alone removes people",
+    "maintainers A B C",
+    { ...nobody, kept: [{ pubkey: B, wayOn: `${C} to choose you as the lead in advanced repair` }] },
+  ],
 ])("%s", (_name, ofC, expected) => {
   const repo = repositoryOf(
     A,

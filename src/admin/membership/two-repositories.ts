@@ -44,14 +44,17 @@ function findLeadsOfTwo(before: Copies, after: Copies, actor: string): LeadOfTwo
   const leaderless = without(people, led).filter(
     (pubkey) => counts(after, pubkey, pubkey) && after.get(pubkey)?.leadResolution.source !== "explicit",
   );
+  // Whoever leads alone by an old list, which names no lead, says so only by inviting somebody.
+  const ledBefore = (pubkey: string) => pubkey === actor || leads(before, pubkey);
   return led.flatMap((lead) => {
     const owners = without([...led, ...(lead === actor ? leaderless : [])], [lead]);
     return owners
       .filter((owner) => {
         if (!counts(after, lead, owner)) return false;
         const isMutual = counts(after, owner, lead);
-        if (counts(before, lead, owner)) return counts(before, owner, lead) && !isMutual;
-        return !isMutual || (leads(before, lead) && leads(before, owner));
+        // Whom the actor removes may stay through a colleague, who can only take them off afterwards.
+        if (counts(before, lead, owner)) return owner !== actor && counts(before, owner, lead) && !isMutual;
+        return !isMutual || (ledBefore(lead) && ledBefore(owner));
       })
       .map((owner) => ({ lead, owner }));
   });
