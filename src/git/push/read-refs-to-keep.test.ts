@@ -170,6 +170,19 @@ test("nobody signs what only the git server of somebody has whom they remove: it
   expect((await readRefsAfterMove(repo, ahead, [ofLead], openServers)).kept).toHaveLength(2);
 });
 
+test.each([
+  ["where none is left that would drop anything", "https://git.example/docs.git", true],
+  ["but not while another one may have what somebody gone had pushed", urlsOf(A, ["one"])[0] ?? "", false],
+])("somebody can go whose git server is gone for good, %s", async (_, ofLead, mayGo) => {
+  const own = announcement(A, `M A 10 | m B 10 | m C 10 60000 | clone ${ofLead}`);
+  const repo = repositoryOf(A, own, announcement(B, `M A 10 | m B 10 | clone ${urlsOf(B, ["two"])[0]}`));
+  servers.refs = repo.graspCloneUrls.map(() => undefined);
+  const openServers = async () => ({ dispose() {} }) as unknown as GitServerPool;
+  const reading = readRefsAfterMove(repo, latest, [ofLead], openServers);
+  if (mayGo) expect(await reading).toEqual({ kept: [], leftBehind: [] });
+  else await expect(reading).rejects.toThrow("None of the git servers tells");
+});
+
 test("a moderator moves no branch, however many git servers they announce", async () => {
   const repo = repositoryOf(
     A,

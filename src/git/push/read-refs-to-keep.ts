@@ -55,7 +55,7 @@ async function askForRefsToKeep(
   const copies = servedCopies(repo, (_, place) => served[place]);
   if (copies.length > 0 && copies.every(({ refs }) => refs === undefined))
     throw new Error(
-      "None of the git servers tells which branches it has. Somebody who is gone may have pushed some, which would be lost, so nothing was changed. Try again when the servers answer.",
+      "None of the git servers tells which branches it has. Somebody who is gone may have pushed some, which would be lost, so nothing was changed. Try again when the servers answer, or take those that are gone for good off the list in the settings.",
     );
   const kept: PlacedRef[] = [];
   for (const { instead, isUnconfirmed, ...ref } of findRefsToKeep(latest, copies, earlier)) {

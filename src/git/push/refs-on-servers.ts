@@ -139,12 +139,15 @@ export async function readRefsAfterMove(
   staying: readonly string[],
   openServers: OpenServers,
 ): Promise<Record<"kept" | "leftBehind", readonly PlacedRef[]>> {
-  const refs = await readRefsToKeep(repo, latest, openServers);
+  const following = staying.filter(isGraspCloneUrl);
+  const refs = await readRefsToKeep(repo, latest, openServers).catch((error: unknown): PlacedRef[] => {
+    if (following.length > 0) throw error;
+    return []; // none is left that would drop anything: nobody stays because their git server is gone for good
+  });
   const going = without(repo.cloneUrls, staying);
   const leftBehind = await findLeftBehind(refs, going, staying, openServers);
   if (leftBehind.length === 0) return { kept: refs, leftBehind };
   // Whichever doesn't answer now may have it as well, and would drop what nobody signs.
-  const following = staying.filter(isGraspCloneUrl);
   const served = await withServers(openServers, following, (pool) => readRefsNow(pool, following));
   if (served?.includes(undefined)) return { kept: refs, leftBehind: [] };
   return { kept: without(refs, leftBehind), leftBehind };
