@@ -278,28 +278,36 @@ test("of two who named each other as the lead at once, whoever leads again count
   expect(textOf(recordsUnderLead(own, A, view, 100))).toContain("M A 0 50 100 | m A 50 100 |");
 });
 
-test.each([
+test.each<[next: string, event: NostrEvent, roles: string, counted: string[], until?: number]>([
   [
     "has deleted their copy",
     deletion(B, 2000, ["a", `30617:${B}:docs`]),
     "M A 180 600 | M B 600 | m C 180",
-    ["A", "A", "AC"], // what B wrote is gone
+    ["A", "A", "AC", "C"], // what B wrote is gone
+  ],
+  [
+    "has deleted their copy, and the former one claims to lead until the year 2096",
+    deletion(B, 2000, ["a", `30617:${B}:docs`]),
+    "M A 180 600 | M B 600 | m C 180",
+    ["A", "A", "AC", "C"],
+    4_000_000_000,
   ],
   [
     "named the former one at the same time",
     announcement(B, "M B 400 600 | M A 0 400 600 | m B 150 400 600 | m A 400 600 | m C 180 600"),
     "M A 180 | m C 180",
-    ["A", "AB", "ABC"],
+    ["A", "AB", "ABC", "C"],
   ],
 ])(
   "where the next lead %s, a colleague carries on, and what was decided before they came still counts",
-  (_, next, roles, counted) => {
-    const former = announcement(A, "M A 0 500 | M B 500 | m A 500 | m B 150 500 | m C 180 500");
+  (_, next, roles, counted, until = 500) => {
+    const former = announcement(A, `M A 0 ${until} | M B 500 | m A 500 | m B 150 500 | m C 180 500`);
     const own = announcement(C, roles);
     const tags = recordsUnderLead(own, C, repositoryOf(C, former, own, next), 700);
     const carriedOn = sampleEvent({ ...own, tags: [["d", "docs"], ...tags] });
     const { roleHistory } = repositoryOf(C, former, next, carriedOn);
-    expect([120, 170, 250].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual(counted);
+    const countedAt = [120, 170, 250, 800].map((time) => names(authorisedMembersAt(roleHistory, time)));
+    expect(countedAt).toEqual(counted);
   },
 );
 

@@ -186,7 +186,8 @@ function recordsOfNewLead(
   const leading = otherLeads(copy, self).filter((pubkey) => copy.confirmedMaintainers.includes(pubkey));
   const present = leading.find((pubkey) => pubkey === copy.leadResolution.leadMaintainer) ?? leading[0];
   const ofSelf = aboutItsAuthor(self, records);
-  const earlier = present === undefined && !ofSelf.some(isLead) ? lastToHandOver(records, copy) : undefined;
+  const earlier =
+    present === undefined && !ofSelf.some(isLead) ? lastToHandOver(records, copy, now) : undefined;
   const named = [...records, ...(earlier?.records ?? [])].find(
     (record) => isLead(record) && record.isOpenEnded && record.subject !== self,
   );
@@ -237,15 +238,25 @@ interface EarlierList {
   readonly records: readonly RoleRecord[];
 }
 
-/** Of those whom these records name as a lead, the last one who has handed over: who came after them can't tell any more. */
-function lastToHandOver(records: readonly RoleRecord[], view: RepositoryView): EarlierList | undefined {
-  const named = records.filter(isLead).map(({ subject }) => subject);
-  const leads = [view.roleHistory.selectedMaintainer, ...named];
+/**
+ * Of those whom these records name as a lead, the last one who has handed over: who came after them can't tell any more. What
+ * they say of the time since isn't theirs to tell, whenever they claim to have gone.
+ */
+function lastToHandOver(
+  records: readonly RoleRecord[],
+  view: RepositoryView,
+  now: number,
+): EarlierList | undefined {
+  const followed = records.filter(isLead);
+  const leads = [view.roleHistory.selectedMaintainer, ...followed.map(({ subject }) => subject)];
+  const endOf = (record: RoleRecord | undefined) =>
+    record && !record.isOpenEnded ? Number(record.boundaries.at(-1)) : undefined;
   return standingRoles(view)
     .filter(({ event }) => leads.includes(event.pubkey))
     .flatMap(({ event, roleRecords }) => {
-      const own = roleRecords.filter(isLead).find(isAbout(event.pubkey));
-      return own && !own.isOpenEnded ? { until: Number(own.boundaries.at(-1)), records: roleRecords } : [];
+      const end = endOf(roleRecords.filter(isLead).find(isAbout(event.pubkey)));
+      const until = Math.min(end ?? now, endOf(followed.find(isAbout(event.pubkey))) ?? now, now);
+      return end === undefined ? [] : { until, records: roleRecords };
     })
     .sort((a, b) => b.until - a.until)[0];
 }
