@@ -54,7 +54,11 @@ export function MaintainersSection(props: MaintainersSectionProps) {
   const isWide = isTeam || discoveryPubkeys.length > 2;
   const isBusy = !membership.enabled || membership.pendingIntent !== undefined;
   const mayEdit = mayEditRoster(repo);
-  const apart = lead === selectedMaintainer ? leadsApartIn(repo) : [];
+  // Reads everybody's copy: with 60 people too much for each letter that is typed on the page.
+  const apart = useMemo(
+    () => (lead === selectedMaintainer ? leadsApartIn(repo) : []),
+    [repo, lead, selectedMaintainer],
+  );
   const successors = lead === selectedMaintainer ? without(successorsOf(repo, lead), apart) : [];
   const summary = [
     ...counted(staged.invited.length, "invitation"),
