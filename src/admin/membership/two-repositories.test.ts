@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { A, announcement, B, C, repositoryOf } from "@/events/authority/test-announcements";
-import { leadsApartIn } from "./two-repositories";
+import { leadsApartIn, problemOfTwoRepositories } from "./two-repositories";
 
 test.each([
   ["has removed them", "m A 50 80", [C]],
@@ -18,3 +18,10 @@ test.each([
     expect(leadsApartIn(repo)).toEqual(apart);
   },
 );
+
+test("whoever is invited may offer to lead at once, though the lead whom they followed is gone", () => {
+  const others = [announcement(A, "M A | m B 10 50 | m C 60"), announcement(B, "M A 10 | m B 10")];
+  const own = announcement(C, "M B 10 | m C 10");
+  const leading = announcement(C, "M B 10 70 | M C 70 | m C 10 70 | m A 70");
+  expect(problemOfTwoRepositories([...others, own], [...others, leading], C, "docs")).toBeUndefined();
+});

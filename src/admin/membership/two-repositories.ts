@@ -4,6 +4,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveCopyOf, resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { without } from "@/lib/sets";
 import { waysToTakeOff } from "./membership-outcome";
+import { mayEditRoster } from "./own-list";
 
 /** What the copy of each person shows. */
 type Copies = ReadonlyMap<string, RepositoryView>;
@@ -44,8 +45,10 @@ function findLeadsOfTwo(before: Copies, after: Copies, actor: string): LeadOfTwo
   const leaderless = without(people, led).filter(
     (pubkey) => counts(after, pubkey, pubkey) && after.get(pubkey)?.leadResolution.source !== "explicit",
   );
-  // Whoever leads alone by an old list, which names no lead, says so only by inviting somebody.
-  const ledBefore = (pubkey: string) => pubkey === actor || leads(before, pubkey);
+  const ledBefore = (pubkey: string) => {
+    const copy = before.get(pubkey);
+    return copy !== undefined && mayEditRoster(copy); // or is alone by an old list, which names no lead
+  };
   return led.flatMap((lead) => {
     const owners = without([...led, ...(lead === actor ? leaderless : [])], [lead]);
     return owners
