@@ -15,6 +15,7 @@ function setUp(stored: NostrEvent[] = []) {
     save: async (deletion) => void saved.push(deletion),
     verify: verifyEvent,
     authorOf: (id) => store.getEvent(id)?.pubkey,
+    statesOf: (author) => store.getByFilters({ kinds: [30618], authors: [author] }),
     onError,
   });
   const store: EventStore = new EventStore({ deleteManager: deletions });
@@ -40,6 +41,38 @@ test("a signed deletion removes what its author wrote, and is kept once", () => 
   expect(notes.map((note) => store.hasEvent(note.id))).toEqual([false, false, true]);
   expect(evidenceOf(deletions)).toEqual([deletion]);
   expect(saved).toEqual([deletion]);
+});
+
+test("branches dated years ahead go with their repository, also a version whose id its author no longer knew", () => {
+  const { store } = setUp();
+  const commit = "1".repeat(40);
+  const branchesAt = (created_at: number, d = "garden") =>
+    ada.sign({
+      kind: 30618,
+      created_at,
+      tags: [
+        ["d", d],
+        ["refs/heads/main", commit],
+      ],
+    });
+  const [early, late, other] = [branchesAt(4e9), branchesAt(4e9 + 1), branchesAt(4e9, "kettle")];
+  for (const state of [early, other]) store.add(state);
+  const address = `30617:${ada.pubkey}:garden`;
+  store.add(
+    ada.sign({
+      kind: 5,
+      tags: [
+        ["a", address],
+        ["e", late.id],
+        ["refs/heads/main", commit],
+      ],
+    }),
+  );
+  expect([early, other].map(({ id }) => store.hasEvent(id))).toEqual([false, true]);
+  store.add(branchesAt(4e9 - 1)); // from a relay that missed all later ones
+  const today = branchesAt(Math.floor(Date.now() / 1000)); // under the same name again
+  store.add(today);
+  expect(store.getReplaceable(30618, ada.pubkey, "garden")?.id).toBe(today.id);
 });
 
 test("a deletion that names only what others wrote takes no room on the device", () => {
@@ -113,6 +146,7 @@ test("a device that can't be read or written costs a report, never the start", a
     save: fails,
     verify: () => true,
     authorOf: () => undefined,
+    statesOf: () => [],
     onError,
   });
   await deletions.hydrate();

@@ -2,8 +2,11 @@ import type { DeleteEventNotification, IDeleteManager } from "applesauce-core/ev
 import { getReplaceableAddress, isReplaceable, type NostrEvent } from "applesauce-core/helpers/event";
 import { type Filter, matchFilters } from "applesauce-core/helpers/filter";
 import { BehaviorSubject, defer, Subject } from "rxjs";
+import { isDeletedByAuthor } from "@/events/authority/author-deletions";
 import { DELETION_KIND } from "@/events/event-kinds";
+import { getStateRefs } from "@/events/repository/state-event";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
+import { isDatedBeyondError } from "@/lib/newest-first";
 
 interface DeletionTombstoneOptions {
   /** Gives what takes the stored deletions apart: thousands of them take a while. */
@@ -12,6 +15,8 @@ interface DeletionTombstoneOptions {
   verify: (event: NostrEvent) => boolean;
   /** Who wrote the event of this id, as far as that is known. */
   authorOf: (eventId: string) => string | undefined;
+  /** What somebody signed of their repositories' branches. */
+  statesOf: (author: string) => Iterable<NostrEvent>;
   onError?: (operation: "load" | "save", error: unknown) => void;
 }
 
@@ -94,7 +99,8 @@ export class DeletionTombstoneManager implements IDeleteManager {
   check(event: NostrEvent): boolean {
     if (this.isDeletedByAuthor(event.id, event.pubkey)) return true;
     const address = getReplaceableAddress(event);
-    return address !== null && this.isAddressDeleted(address, event.created_at);
+    if (address !== null && this.isAddressDeleted(address, event.created_at)) return true;
+    return isDatedBeyondError(event) && isDeletedByAuthor(event, this.evidence.value);
   }
 
   /** Whether what was published there until then is deleted. */
@@ -138,13 +144,18 @@ export class DeletionTombstoneManager implements IDeleteManager {
   }
 
   /** Notes what the deletion names, as far as it is its author's own. Strangers may name whatever they like. */
-  private apply({ pubkey, created_at: until, tags }: NostrEvent): DeleteEventNotification[] {
+  private apply(deletion: NostrEvent): DeleteEventNotification[] {
+    const { pubkey, created_at: until, tags } = deletion;
     const deleted: DeleteEventNotification[] = [];
-    for (const [name, value = ""] of tags) {
+    // A deletion that says where branches were means each version of them that is dated years ahead.
+    const states = getStateRefs(deletion).length > 0 ? [...this.options.statesOf(pubkey)] : [];
+    const meant = states.filter((state) => isDeletedByAuthor(state, [deletion])).map(({ id }) => ["e", id]);
+    for (const [name, value = ""] of [...tags, ...meant]) {
       if (name === "e" && LOWER_HEX64_PATTERN.test(value)) {
         if ((this.options.authorOf(value) ?? pubkey) !== pubkey) continue;
         this.deletedIds.add(`${pubkey} ${value}`);
-        deleted.push({ pointer: { id: value, author: pubkey }, until });
+        // Whatever time the event claims: the request may be older than that.
+        deleted.push({ pointer: { id: value, author: pubkey }, until: Number.POSITIVE_INFINITY });
       } else if (name === "a") {
         const [kindText = "", author, ...identifier] = value.split(":");
         const kind = Number(kindText);

@@ -51,6 +51,7 @@ export const deletionTombstones: DeletionTombstoneManager = new DeletionTombston
   save: saveDeletionTombstone,
   verify: isValidEvent,
   authorOf: (eventId) => eventStore.getEvent(eventId)?.pubkey,
+  statesOf: (author) => eventStore.getByFilters({ kinds: [REPO_STATE_KIND], authors: [author] }),
   onError: (operation, error) => console.warn(`[cache] Failed to ${operation} deletion tombstones:`, error),
 });
 

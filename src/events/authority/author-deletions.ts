@@ -1,17 +1,27 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { repoCoordinate } from "@/events/coordinates";
-import { DELETION_KIND } from "@/events/event-kinds";
+import { DELETION_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { getStateRefs } from "@/events/repository/state-event";
 import { tagValue } from "@/events/tag-values";
+import { isDatedBeyondError } from "@/lib/newest-first";
 
-/** Whether the author asked for the event's deletion, by its id, or later by its address. */
+/**
+ * Whether the author asked for the event's deletion, by its id, or later by its address. Who had dated branches years ahead takes
+ * back all of these versions with the repository: they know only the last one's id, and other devices may hold one before.
+ */
 export function isDeletedByAuthor(event: NostrEvent, deletions: Iterable<NostrEvent>): boolean {
-  const address = `${event.kind}:${event.pubkey}:${tagValue(event, "d") ?? ""}`;
+  const identifier = tagValue(event, "d") ?? "";
+  const address = `${event.kind}:${event.pubkey}:${identifier}`;
+  const isAhead = event.kind === REPO_STATE_KIND && isDatedBeyondError(event);
+  const repository = repoCoordinate(event.pubkey, identifier);
   for (const deletion of deletions) {
     if (deletion.kind !== DELETION_KIND || deletion.pubkey !== event.pubkey) continue;
     const isLater = deletion.created_at >= event.created_at;
+    const takesBranchesBack = isAhead && getStateRefs(deletion).length > 0;
     const namesIt = deletion.tags.some(
       ([name, value]) =>
-        (name === "e" && value === event.id) || (isLater && name === "a" && value === address),
+        (name === "e" && value === event.id) ||
+        (name === "a" && ((isLater && value === address) || (takesBranchesBack && value === repository))),
     );
     if (namesIt) return true;
   }
