@@ -319,6 +319,14 @@ test("who asked to join, and takes the lead before anybody listed them, gets no 
   );
 });
 
+test("who was removed and leads on their own doesn’t list who removed them, whom a colleague would bring along", () => {
+  const own = announcement(B, "M A 60 | m B 10 | m C 20");
+  const others = [announcement(A, "M A | m B 10 80 | m C 20"), announcement(C, "M B 40 | m C 40")];
+  const tags = recordsUnderLead(own, B, repositoryOf(B, own, ...others), 90);
+  const leading = sampleEvent({ ...own, tags: [["d", "docs"], ...tags] });
+  expect(repositoryOf(B, leading, ...others).confirmedMaintainers).toEqual([B, C]);
+});
+
 test("whoever gives the lead back keeps nobody on their list whom the other one has removed meanwhile", () => {
   const own = announcement(B, "M A 10 30 | M B 30 | m B 10 30 | m A 30 | m C 20");
   const team = [announcement(A, "M A | m B 10 | m C 20 50"), announcement(C, "M A 20 | m C 20")];

@@ -222,12 +222,15 @@ function recordsOfNewLead(
   const asMaintainer = present
     ? agreedSpans(self, ofSelf, known)
     : spansOf(ofSelf.filter(({ role }) => role === "m"));
-  const ofFormer = list.filter(({ role, subject }) => role === "m" && subject === former);
+  const ofFormer = spansOf(list.filter(({ role, subject }) => role === "m" && subject === former));
+  // Whom the lead has removed parts from them: listed back, that one would count in both repositories.
+  const byFormer = known.filter(({ author }) => author === present).filter(isAbout(self));
+  const isParting = byFormer.length > 0 && byFormer.every(({ isOpenEnded }) => !isOpenEnded);
   return withPast(self, earlier, [
     ...leads.filter(({ subject }) => subject !== self).map((record) => closeRoleRecordTag(record, time)),
     ...tagsOfSpans("M", self, heldFrom(spansOf(leads.filter(isAbout(self))), time)),
     ...tagsOfSpans("m", self, heldUntil(asMaintainer, time)),
-    ...tagsOfSpans("m", former, heldFrom(spansOf(ofFormer), time)),
+    ...tagsOfSpans("m", former, isParting ? heldUntil(ofFormer, time) : heldFrom(ofFormer, time)),
     ...others,
   ]);
 }
