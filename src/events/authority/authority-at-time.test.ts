@@ -327,6 +327,28 @@ it("gives nobody a say whom the lead invited, and who follows somebody instead w
   expect(names(authorisedMembersAt(roleHistory, 70))).toBe("AC");
 });
 
+it("goes on counting whom a former lead had brought in before today’s lead came, who doesn’t list them", () => {
+  const { roleHistory } = repositoryOf(
+    A,
+    announcement(A, "M B 0 60 | M A 60 | m A 50 60 | m B 60"),
+    announcement(B, "M B 0 60 | M A 60 | m B 60 | m A 50 60 | m C 10 30"),
+    announcement(C, "M B 10 30 | m C 10 30"),
+  );
+  expect(names(authorisedMembersAt(roleHistory, 20))).toBe("BC");
+});
+
+it("gives everybody a say whom the page names as a maintainer, also through a colleague who leads apart", () => {
+  const { confirmedMaintainers, roleHistory } = repositoryOf(
+    A,
+    announcement(A, "M A | m B | m C"),
+    announcement(B, "M B 50 | m C | m D 60"),
+    announcement(C, "M A | m C | m B"),
+    announcement(D, "M B 60 | m D 60"),
+  );
+  expect(names(confirmedMaintainers)).toBe("ABCD");
+  expect(names(authorisedMembersAt(roleHistory, 500))).toBe("ABCD");
+});
+
 it("goes on counting who followed a lead that now follows somebody else, and has a say again once they follow as well", () => {
   const { confirmedMaintainers, roleHistory } = repositoryOf(
     B,
