@@ -7,6 +7,7 @@ import { combineLatest, map } from "rxjs";
 import { AdvancedRepairLink } from "@/admin/membership/advanced-repair-link";
 import { successorsOf } from "@/admin/membership/lead-handover";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
+import { waysToTakeOff } from "@/admin/membership/membership-outcome";
 import { invitedOrPresent, mayEditRoster, removableBy } from "@/admin/membership/own-list";
 import { RefusalText } from "@/admin/membership/refusal-text";
 import { previewRosterChange } from "@/admin/membership/roster-preview";
@@ -95,7 +96,13 @@ export function MaintainersSection(props: MaintainersSectionProps) {
         {apart.map((pubkey) => (
           <p key={pubkey} className="rounded-md bg-warning-soft px-3 py-2 text-sm">
             <UserName pubkey={pubkey} /> leads a repository of their own without you: what they merge there
-            replaces the branches here. Remove them, or ask them to choose you as the lead in{" "}
+            replaces the branches here.{" "}
+            {removableBy(repo, selectedMaintainer).includes(pubkey) ? (
+              "Remove them"
+            ) : (
+              <RefusalText text={`Ask ${waysToTakeOff([pubkey], repo, "you")}`} basePath={basePath} />
+            )}
+            , or ask <UserName pubkey={pubkey} /> to choose you as the lead in{" "}
             <AdvancedRepairLink basePath={basePath} />.
           </p>
         ))}
