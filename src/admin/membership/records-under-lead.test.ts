@@ -343,6 +343,15 @@ test("whoever takes the lead takes over from the team that they belong to, also 
   );
 });
 
+test("who was removed, and leads apart with a list of old, isn’t back by an invitation that they haven’t heard of", () => {
+  const own = announcement(B, "maintainers B A");
+  const colleague = announcement(C, "maintainers C A");
+  const removed = repositoryOf(A, announcement(A, "M A | m C | m B 0 30"), colleague, own);
+  const leading = sampleEvent({ ...own, tags: [["d", "docs"], ...recordsUnderLead(own, B, removed, 50)] });
+  const inviting = announcement(A, "M A | m C | m B 0 30 40");
+  expect(names(repositoryOf(A, inviting, colleague, leading).confirmedMaintainers)).toBe("AC");
+});
+
 test("who declares themselves the lead of a fork takes over nothing from the repository on the page", () => {
   const fork = announcement(B, "");
   const open = repositoryOf(A, announcement(A, "M A | m C 10"), announcement(C, "M A 10 | m C 10"));

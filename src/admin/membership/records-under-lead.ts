@@ -70,15 +70,16 @@ export function recordsUnderLead(
 }
 
 /**
- * Whether somebody belongs to another repository than this lead's, which lists the author of these records as well. Named by
- * them, they would make one of both, and the branches of one would replace those of the other.
+ * Whether somebody belongs to another repository than this lead's, which lists the author of these records as well, or has
+ * removed them. Named by them, they would make one of both, now or with an invitation that the author hasn't heard of yet, and
+ * the branches of one would replace those of the other.
  */
 function linksToAnother(pubkey: string, self: string, lead: string, view: RepositoryView): boolean {
   const copy = resolveCopyOf(view, pubkey);
   if (!copy || copy.confirmedMaintainers.includes(lead)) return false;
   const { leadMaintainer } = copy.leadResolution;
   const isFollowing = leadMaintainer === undefined || leadMaintainer === self;
-  return !isFollowing && copy.maintainerEdges.some(({ to }) => to === self);
+  return !isFollowing && copy.roleHistory.resolvedRecords.some(isAbout(self));
 }
 
 const isAbout = (subject: string) => (record: RoleRecord) => record.subject === subject;
@@ -196,7 +197,7 @@ function recordsOfNewLead(
   const { resolvedRecords: known } = source.roleHistory;
   const list = takeOverList(self, records, source, now);
   const isElsewhere = ({ role, subject }: RoleRecord) =>
-    role === "m" && former !== undefined && linksToAnother(subject, self, former, copy);
+    role === "m" && linksToAnother(subject, self, former ?? self, copy);
   const others = list
     .filter(({ role, subject }) => role === "o" || subject !== former)
     .map((record) => (isElsewhere(record) ? closeRoleRecordTag(record, now) : tagOf(record)));
@@ -223,9 +224,7 @@ function recordsOfNewLead(
     ? agreedSpans(self, ofSelf, known)
     : spansOf(ofSelf.filter(({ role }) => role === "m"));
   const ofFormer = spansOf(list.filter(({ role, subject }) => role === "m" && subject === former));
-  // Whom the lead has removed parts from them: listed back, that one would count in both repositories.
-  const byFormer = known.filter(({ author }) => author === present).filter(isAbout(self));
-  const isParting = byFormer.length > 0 && byFormer.every(({ isOpenEnded }) => !isOpenEnded);
+  const isParting = linksToAnother(former, self, self, copy);
   return withPast(self, earlier, [
     ...leads.filter(({ subject }) => subject !== self).map((record) => closeRoleRecordTag(record, time)),
     ...tagsOfSpans("M", self, heldFrom(spansOf(leads.filter(isAbout(self))), time)),
