@@ -3,7 +3,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { isMaintainerRole } from "@/events/authority/role-record";
 import { getGraspCloneUrlHost } from "@/lib/grasp-clone-url";
 import { groupBy } from "@/lib/group-by";
-import { isDatedAhead, MOST_CLOCK_LEAD_SECONDS, newestEventOf } from "@/lib/newest-first";
+import { isDatedAhead, MOST_CLOCK_LEAD_SECONDS, newestEventOf, unixNow } from "@/lib/newest-first";
 import { branchName, type RefName, tagName } from "@/lib/ref-name";
 import { objectIdOf } from "@/lib/ref-object";
 import { unique, without } from "@/lib/sets";
@@ -130,6 +130,9 @@ export function findRefsToKeep(
   const isSince = ({ created_at }: NostrEvent) =>
     !latest || isDatedAhead(latest) || created_at >= latest.created_at;
   const since = ofTeam.filter(isSince);
+  // Servers may not have heard yet of what was signed just now, or wait for its push.
+  const isUnderWay =
+    latest && !isDatedAhead(latest) && latest.created_at > unixNow() - MOST_CLOCK_LEAD_SECONDS;
   const wasSigned = new Set(since.flatMap(getStateRefs).map(keyOf));
   // Nobody has pushed to a new server yet.
   const telling = copies.filter(({ refs }) => refs?.size);
@@ -168,10 +171,11 @@ export function findRefsToKeep(
     const other = signed.get(ref.name);
     const saying = group.flatMap(({ copy }) => (copy && witnesses.includes(copy) ? copy : []));
     const isProven = wasSigned.has(key);
-    if (!isPushed(saying) && (kept.has(ref.name) || !isProven)) continue;
+    const isBelieved = isPushed(saying) && !(isUnderWay && !other);
+    if (!isBelieved && (kept.has(ref.name) || !isProven)) continue;
     kept.set(ref.name, {
       ...ref,
-      ...(other && (isSomeSilent || agreeing.has(keyOf(other))) && { instead: other.commitId }),
+      ...(other && (isSomeSilent || isUnderWay || agreeing.has(keyOf(other))) && { instead: other.commitId }),
       ...(isSomeSilent && hostsOf(saying).length === 1 && !isProven && { isUnconfirmed: true }),
     });
   }

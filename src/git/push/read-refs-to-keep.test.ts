@@ -66,6 +66,21 @@ test.each<[what: string, refs: (Refs | undefined)[], kept: Refs | "refused"]>([
   expect(found).toEqual(kept);
 });
 
+test("while a push is under way, servers bring back neither older commits nor a tag that was just deleted", async () => {
+  const now = Math.floor(Date.now() / 1000);
+  const own = announcement(A, `M A 10 | m B 10 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
+  const repo = repositoryOf(A, own, announcement(B, `M A 10 | m B 10 ${now - 60}`));
+  const keptOf = async (refs: Refs, created_at: number) => {
+    servers.refs = [refs, refs];
+    const pool = { getCommitHistory } as unknown as GitServerPool;
+    return (await readRefsToKeep(repo, { ...latest, created_at }, pool)).map(({ name }) => name);
+  };
+  const behind = { ...withTag, "refs/heads/main": "1" };
+  expect(await keptOf(behind, now - 30)).toEqual([]);
+  expect(await keptOf({ ...behind, "refs/heads/main": "3" }, now - 30)).toEqual(["refs/heads/main"]);
+  expect(await keptOf(behind, now - 3600)).toEqual(["refs/heads/main", "refs/tags/v2"]); // it came to nothing
+});
+
 test.each<[what: string, going: NostrEvent, listed?: string]>([
   ["deletes their copy", deletion(B, 60_000, ["a", `30617:${B}:docs`])],
   ["ends their role, and names nobody any more", announcement(B, "m B 10 60000")],
