@@ -70,7 +70,8 @@ export function problemOfTwoRepositories(
   actor: string,
   identifier: string,
 ): string | undefined {
-  const found = findLeadsOfTwo(readCopies(before, identifier), readCopies(after, identifier), actor);
+  const copies = readCopies(before, identifier);
+  const found = findLeadsOfTwo(copies, readCopies(after, identifier), actor);
   const first = found.find(({ lead }) => lead === actor) ?? found[0];
   if (!first) return undefined;
   const { lead, owner } = first;
@@ -89,5 +90,9 @@ export function problemOfTwoRepositories(
   const listed = after.filter(({ pubkey }) => pubkey === lead).flatMap(listedMaintainerPubkeys);
   const members = withoutLead(after)?.confirmedMaintainers ?? [];
   const links = members.filter((pubkey) => listed.includes(pubkey)).join(" and ");
-  return `${links} would belong to another team as well, whose branches yours would replace. Ask ${links} to open your copy of this repository, and to choose ${actor} as the lead in advanced repair there, or take them off your list.`;
+  // Nobody can be chosen as the lead before they lead.
+  const wayOn = leads(copies, actor)
+    ? `Ask ${links} to open your copy of this repository, and to choose ${actor} as the lead in advanced repair there, or take them off your list.`
+    : "Take them off your list first.";
+  return `${links} would belong to another team as well, whose branches yours would replace. ${wayOn}`;
 }
