@@ -345,6 +345,13 @@ export const journeys: Journeys = {
     const page = await visitor({ phone: true });
     await page.goto(`/${noor.npub}`);
     const link = page.getByRole("link", { name: /Remark 50\b/ });
+    // Once these are read, nothing above the link grows or shrinks any more.
+    for (const text of [
+      "No repositories found.",
+      "Dates are off by one day west of Greenwich",
+      "Hiro Tanabe",
+    ])
+      await page.getByText(text).first().waitFor();
     const place = await eventually(async () => {
       await link.scrollIntoViewIfNeeded();
       const place = await page.evaluate(() => window.scrollY);
