@@ -59,6 +59,20 @@ test.each([
   },
 );
 
+test.each([
+  ["ends their role", "M A 900 | m A 0 900 | m B 0 900", false],
+  ["leaves no record about themselves", "", true],
+])("whoever signed last in a team from before there were roles, and %s", async (_, records, isRefused) => {
+  const state = signedMain(B, MAIN, 500);
+  states.all = [state];
+  const own = announcement(B, "maintainers A B");
+  const repo = repositoryOf(A, announcement(A, "maintainers A B"), own);
+  const noServers = async () => undefined;
+  const branches = await readRepairedBranches(repo, own, announcement(B, records, 2000), noServers);
+  expect(branches.problem !== undefined).toBe(isRefused);
+  expect(branches.fallBack?.state).toBe(isRefused ? undefined : state);
+});
+
 test("who was removed, and leads on alone, is told what was pushed since and their own git server lacks", async () => {
   states.all = [signedMain(A, MAIN)];
   const own = announcement(B, `M A 10 | m B 10 | clone ${ofBen}`);

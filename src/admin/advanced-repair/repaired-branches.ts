@@ -13,7 +13,7 @@ import {
   type StandingBranches,
 } from "@/events/repository/counting-state";
 import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
-import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
+import { findEarlierStates, type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import { findLeftBehind, findNewestVersions, findOwnBranches } from "@/git/push/refs-on-servers";
 import { latestEventByPubkey } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
@@ -49,6 +49,8 @@ export interface RepairedBranches {
 interface RepairedTeam {
   readonly before: RepositoryView;
   readonly after: RepositoryView;
+  /** What those see afterwards with whom the person has maintained the repository. */
+  readonly left: RepositoryView | undefined;
   /** The announcements of those whose git servers begin to follow this team. */
   readonly coming: readonly NostrEvent[];
   readonly problem: string | undefined;
@@ -77,6 +79,9 @@ function repairedTeam(
   const isParting = home === pubkey && repo.confirmedMaintainers.includes(pubkey);
   const before = isParting ? repo : resolve(announcement, home);
   const after = resolve(simulated, home);
+  const colleagues = without(repo.confirmedMaintainers, [pubkey]);
+  const { leadMaintainer: formerLead = colleagues[0] } = repo.leadResolution;
+  const colleague = formerLead === pubkey ? colleagues[0] : formerLead;
   if (!before || !after) return undefined;
   // Also of whom nobody there has invited yet: their git servers follow whom they name as the lead.
   const coming = without([...after.confirmedMaintainers, pubkey], before.confirmedMaintainers);
@@ -89,6 +94,7 @@ function repairedTeam(
   return {
     before: { ...before, deletedAnnouncementTimestamps },
     after,
+    left: isParting && colleague !== undefined ? resolve(simulated, colleague) : after,
     coming: [...others, announcement].filter((event) => coming.includes(event.pubkey)),
     problem: problemOfTwoRepositories(
       [...others, announcement],
@@ -177,6 +183,9 @@ async function readForeignBranches(
   return { pubkey, kept, dropped, onlyThere: onlyThere.filter(isGone) };
 }
 
+const NO_RECORD_LEFT =
+  "You were the last to sign the branches, and nothing would tell any more that you maintained the repository: the next merge would take away what you pushed. Keep the record about you, and end it. If there is none, choose the lead on this page first.";
+
 const shortName = ({ name }: PlacedRef) => shortRefName(name);
 
 export async function readRepairedBranches(
@@ -208,6 +217,11 @@ export async function readRepairedBranches(
   const change = branchesAfterChange(states, before, after);
   const latest = newestStateOf(before, states);
   const next = newestStateOf(after, states);
+  // The next merge keeps what somebody pushed who is gone only as long as their records tell that they belonged here.
+  const { left } = team;
+  const isLastToSign = latest?.pubkey === pubkey && left?.confirmedMaintainers.includes(pubkey) === false;
+  if (isLastToSign && !findEarlierStates(left).ofTeam.includes(latest))
+    return { ...nothing, problem: NO_RECORD_LEFT };
   const elsewhere = await readRefsToKeep(team.before, latest, openServers).catch(() => undefined);
   const standing = new Map(
     [...(latest ? getStateRefs(latest) : []), ...(elsewhere ?? [])].map((ref) => [ref.name, ref]),

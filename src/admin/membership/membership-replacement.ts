@@ -136,7 +136,7 @@ function buildAcceptance(preflight: Preflight): EventTemplate {
         ? `${rivals.join(" and ")} each lead this repository. Ask one of them to choose the other as the lead in advanced repair, then accept. If the invitation is gone by then, ask for a new one.`
         : next !== undefined
           ? `${next} leads this repository now, and hasn’t invited you. Ask them to, then accept.`
-          : `This repository has no lead whose invitation could be accepted. Ask ${invitersOf(view, actor).join(" or ")} to choose “You lead” in advanced repair, then accept.`,
+          : `This repository has no lead whose invitation could be accepted. Ask ${invitersOf(view, actor).join(" or ")} to choose “You lead” in advanced repair, then accept. If the invitation is gone by then, ask for a new one.`,
     );
   const time = Math.max(now, offeredAt(view, actor, now));
   return buildAcceptanceAnnouncement({ view, own, invitee: actor, lead, graspServers }, time);
