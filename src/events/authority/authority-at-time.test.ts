@@ -349,6 +349,18 @@ it("gives everybody a say whom the page names as a maintainer, also through a co
   expect(names(authorisedMembersAt(roleHistory, 500))).toBe("ABCD");
 });
 
+it("gives nobody a say for the time before a parting whom only the colleague had invited who led apart", () => {
+  const { confirmedMaintainers, roleHistory } = repositoryOf(
+    A,
+    announcement(A, "M A | m C 10 | m D 5 80"),
+    announcement(B, "M D 40 | m B 40 | m A 20"),
+    announcement(C, "M A 10 50 | M D 50 | m C 10 | m D 5"),
+    announcement(D, "M D 20 | m D 5 20 | m C 10 | m B 40 | m A 20 50"),
+  );
+  expect(names(confirmedMaintainers)).toBe("A");
+  expect([30, 70].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual(["ACD", "ACD"]);
+});
+
 it("goes on counting who followed a lead that now follows somebody else, and has a say again once they follow as well", () => {
   const { confirmedMaintainers, roleHistory } = repositoryOf(
     B,

@@ -80,8 +80,13 @@ function maintainersFrom(
     );
   // Who leads today tells also of the time before they came. Who named nobody from here yet had colleagues without a say here:
   // nobody whom the lead ever names, nor who belonged through others.
+  const listedMutually = new Set(
+    confirmMutually(start, known, (pubkey) => (maintains(pubkey) ? rolesOf(pubkey).maintainers : undefined)),
+  );
   const listOf = (pubkey: string) => {
-    const isHere = maintains(pubkey) && (isLead(pubkey) || namesTeam(pubkey));
+    // Of two who led at the same time, one without the other, each brought in people of their own.
+    const ledApart = isLead(pubkey) && isLead(start) && !listedMutually.has(pubkey);
+    const isHere = maintains(pubkey) && !ledApart && (isLead(pubkey) || namesTeam(pubkey));
     return pubkey === start || isHere ? rolesOf(pubkey).maintainers : undefined;
   };
   // Since when somebody names a colleague says nothing of their own role: they may have changed the lead whom they follow.
