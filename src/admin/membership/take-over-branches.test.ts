@@ -1,6 +1,6 @@
 import "fake-indexeddb/auto";
 import { expect, test, vi } from "vitest";
-import { A, announcement, B, C, repositoryOf } from "@/events/authority/test-announcements";
+import { A, announcement, B, C, D, repositoryOf } from "@/events/authority/test-announcements";
 import { repoCoordinate } from "@/events/coordinates";
 import { RepositoryStateFactory } from "@/events/repository/state-event";
 import { sampleEvent } from "@/events/sample-event";
@@ -101,4 +101,17 @@ test.each([
   const latest = sampleEvent({ kind: 30618, pubkey: B });
   const branches = branchesToTakeOver(repo, self, latest, [], ["one", ...coming]);
   expect(branches?.state).toBe(isToSign ? latest : undefined);
+});
+
+test("who belongs here only through a colleague keeps on their own git server what others merged, which follows their list alone", () => {
+  const repo = repositoryOf(
+    A,
+    announcement(A, "M A | m D 10 | m B 0 50"),
+    announcement(B, "maintainers B A"),
+    announcement(D, "M A 10 | m D 10 | m B"),
+  );
+  const merged = sampleEvent({ kind: 30618, pubkey: A });
+  expect(repo.confirmedMaintainers).toContain(B);
+  expect(branchesToTakeOver(repo, B, merged, [], repo.cloneUrls)?.state).toBe(merged);
+  expect(branchesToTakeOver(repo, D, merged, [], repo.cloneUrls)).toBeUndefined();
 });

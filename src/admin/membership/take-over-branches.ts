@@ -1,5 +1,6 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { resolveCopyOf } from "@/events/authority/resolve-repository";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
 import type { StandingBranches } from "@/events/repository/counting-state";
@@ -16,7 +17,7 @@ import { replaceEvent } from "@/nostr/read-before-write/replace-event";
  * to older ones where somebody gone had pushed. New ones know nothing of that, nor of what a colleague pushed who goes next.
  */
 export function branchesToTakeOver(
-  { confirmedMaintainers, cloneUrls: cloneUrlsNow }: RepositoryView,
+  repo: RepositoryView,
   self: string,
   latest: NostrEvent | undefined,
   /** What stands on the servers beside that. */
@@ -24,9 +25,12 @@ export function branchesToTakeOver(
   /** Where the code is from then on. */
   cloneUrls: readonly string[],
 ): StandingBranches | undefined {
-  const isOfColleague = latest && latest.pubkey !== self && confirmedMaintainers.includes(self);
-  const isServerNew = without(cloneUrls, cloneUrlsNow).length > 0;
-  return elsewhere.length > 0 || (isOfColleague && isServerNew)
+  const isOfColleague = latest && latest.pubkey !== self && repo.confirmedMaintainers.includes(self);
+  const isServerNew = without(cloneUrls, repo.cloneUrls).length > 0;
+  // Who belongs here only through somebody whom they don't list has a copy of their own team, and servers go by that.
+  const isUnknownThere =
+    isOfColleague && resolveCopyOf(repo, self)?.confirmedMaintainers.includes(latest.pubkey) === false;
+  return elsewhere.length > 0 || (isOfColleague && isServerNew) || isUnknownThere
     ? { state: latest, elsewhere, rival: latest }
     : undefined;
 }
