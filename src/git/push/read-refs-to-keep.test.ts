@@ -85,6 +85,7 @@ test.each<[what: string, going: NostrEvent, listed?: string]>([
   ["deletes their copy", deletion(B, 60_000, ["a", `30617:${B}:docs`])],
   ["ends their role, and names nobody any more", announcement(B, "m B 10 60000")],
   ["does so, and the lead takes them off the list", announcement(B, "m B 10 60000"), "m B 10 70000"],
+  ["had it by a clock ten minutes ahead of theirs", announcement(B, "m B 55600 60000"), "m B 55600"],
 ])(
   "a colleague's last push stays where a git server lags behind when that colleague %s",
   async (_, going, listed = "m B 10") => {

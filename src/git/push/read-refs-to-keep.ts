@@ -10,7 +10,7 @@ import {
   servedCopies,
 } from "@/events/repository/standing-branches";
 import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
-import { isDatedAhead, unixNow } from "@/lib/newest-first";
+import { isDatedAhead, MOST_CLOCK_LEAD_SECONDS, unixNow } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
 import { deletionTombstones } from "@/nostr/event-store";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
@@ -120,10 +120,13 @@ export function findEarlierStates(repo: RepositoryView): SignedBranches {
   const hasBelonged = (pubkey: string) =>
     provenSpans(roleHistory, "m", pubkey).length > 0 || hasAnswered(pubkey);
   const isOfTeam = (state: NostrEvent) => {
-    const { pubkey, created_at: time } = state;
-    if (isMaintainerAt(roleHistory, pubkey, time)) return true;
+    const { pubkey, created_at } = state;
+    // Who was invited by a clock that runs ahead may have signed before that time, by their own.
+    const times = [created_at, created_at + MOST_CLOCK_LEAD_SECONDS];
+    if (times.some((time) => isMaintainerAt(roleHistory, pubkey, time))) return true;
     const end = leftAt(repo, pubkey);
-    if (!isDatedAhead(state)) return end !== undefined && time <= end && isListedAt(pubkey, time);
+    if (!isDatedAhead(state))
+      return end !== undefined && created_at <= end && times.some((time) => isListedAt(pubkey, time));
     // Such a date doesn't tell when that was. Who leads apart now, and is still listed, may have signed before.
     return isListedAt(pubkey, end ?? unixNow()) && (end !== undefined || hasBelonged(pubkey));
   };
