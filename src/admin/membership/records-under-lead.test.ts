@@ -175,6 +175,21 @@ test("a new lead says who led before, and whoever follows them when they were he
   expect(membersOnlyThrough(repositoryOf(B, ...team), A)).toEqual([]);
 });
 
+test.each([
+  ["a colleague", "M B | m A | m C 0 50", "M B 0 60 | M C 60 | m C 0 50 | m B | m A"],
+  ["the new lead themselves", "M B | m C | m A 0 50", "M B 0 20 | M C 20 | m C 0 20 | m B | m A"],
+])(
+  "whom the lead had removed, and others kept, keeps what they decided once the lead changes: %s",
+  (_, ofLead, ofC) => {
+    const own = announcement(A, "maintainers A B C");
+    const others = [announcement(B, ofLead), announcement(C, ofC)];
+    const roles = recordsUnderLead(own, A, repositoryOf(A, own, ...others), 100);
+    const after = repositoryOf(A, sampleEvent({ ...own, tags: [["d", "docs"], ...roles] }), ...others);
+    for (const view of [repositoryOf(A, own, ...others), after])
+      expect(names(authorisedMembersAt(view.roleHistory, 70))).toBe("ABC");
+  },
+);
+
 test("who was removed for a while and never noticed didn’t count then, also once they lead, or follow the lead again", () => {
   const ofLead = announcement(A, "M A | m B 10 20 30");
   const own = announcement(B, "M A 10 | m B 10");

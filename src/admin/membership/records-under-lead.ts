@@ -173,6 +173,10 @@ function recordsOfFollower(
   ];
 }
 
+/** Whom the former lead had removed, and a colleague kept, has counted until now. */
+const lastedUntil = (spans: readonly RoleSpan[], time: number): readonly RoleSpan[] =>
+  spans.map(([start, end], place) => [start, place === spans.length - 1 ? Math.max(end, time) : end]);
+
 function recordsOfNewLead(
   own: NostrEvent,
   records: readonly RoleRecord[],
@@ -223,12 +227,14 @@ function recordsOfNewLead(
   const asMaintainer = present
     ? agreedSpans(self, ofSelf, known)
     : spansOf(ofSelf.filter(({ role }) => role === "m"));
+  const ownPast = heldUntil(asMaintainer, time);
+  const wasKept = source.confirmedMaintainers.includes(self);
   const ofFormer = spansOf(list.filter(({ role, subject }) => role === "m" && subject === former));
   const isParting = linksToAnother(former, self, self, copy);
   return withPast(self, earlier, [
     ...leads.filter(({ subject }) => subject !== self).map((record) => closeRoleRecordTag(record, time)),
     ...tagsOfSpans("M", self, heldFrom(spansOf(leads.filter(isAbout(self))), time)),
-    ...tagsOfSpans("m", self, heldUntil(asMaintainer, time)),
+    ...tagsOfSpans("m", self, wasKept ? lastedUntil(ownPast, time) : ownPast),
     ...tagsOfSpans("m", former, isParting ? heldUntil(ofFormer, time) : heldFrom(ofFormer, time)),
     ...others,
   ]);
@@ -296,7 +302,11 @@ function takeOverList(
     .flatMap((tag) => parseRoleRecord(self, tag) ?? []);
   const ofFormer = resolvedRecords.filter(({ author }) => author === former);
   const records = [...proven, ...[...own, ...ofFormer].filter(isClear)].filter(isOfOthers);
-  return [...new Map(records.map((record) => [record.key, record])).values()];
+  const wasKept = ({ role, subject, isOpenEnded }: RoleRecord) =>
+    role === "m" && !isOpenEnded && view.confirmedMaintainers.includes(subject);
+  return [...new Map(records.map((record) => [record.key, record])).values()].map((record) =>
+    wasKept(record) ? { ...record, boundaries: [...record.boundaries.slice(0, -1), now] } : record,
+  );
 }
 
 /** Where nobody leads any more who could tell, people have the role that others' words were to end unless they left. */
