@@ -173,9 +173,9 @@ function recordsOfFollower(
   ];
 }
 
-/** Whom the former lead had removed, and a colleague kept, has counted until now. */
-const lastedUntil = (spans: readonly RoleSpan[], time: number): readonly RoleSpan[] =>
-  spans.map(([start, end], place) => [start, place === spans.length - 1 ? Math.max(end, time) : end]);
+/** Whom a lead had removed, and a colleague kept, has counted until now. */
+const wasKept = (pubkey: string, spans: readonly RoleSpan[], { confirmedMaintainers }: RepositoryView) =>
+  !lasts(spans) && confirmedMaintainers.includes(pubkey);
 
 function recordsOfNewLead(
   own: NostrEvent,
@@ -199,7 +199,7 @@ function recordsOfNewLead(
   const former = present ?? named?.subject;
   const source = present === undefined ? copy : (resolveCopyOf(copy, present) ?? copy);
   const { resolvedRecords: known } = source.roleHistory;
-  const list = takeOverList(self, records, source, now);
+  const list = takeOverList(self, records, source, copy, now);
   const isElsewhere = ({ role, subject }: RoleRecord) =>
     role === "m" && linksToAnother(subject, self, former ?? self, copy);
   const others = list
@@ -227,14 +227,13 @@ function recordsOfNewLead(
   const asMaintainer = present
     ? agreedSpans(self, ofSelf, known)
     : spansOf(ofSelf.filter(({ role }) => role === "m"));
-  const ownPast = heldUntil(asMaintainer, time);
-  const wasKept = source.confirmedMaintainers.includes(self);
+  const ownPast = wasKept(self, asMaintainer, copy) ? provenSpans(copy.roleHistory, "m", self) : asMaintainer;
   const ofFormer = spansOf(list.filter(({ role, subject }) => role === "m" && subject === former));
   const isParting = linksToAnother(former, self, self, copy);
   return withPast(self, earlier, [
     ...leads.filter(({ subject }) => subject !== self).map((record) => closeRoleRecordTag(record, time)),
     ...tagsOfSpans("M", self, heldFrom(spansOf(leads.filter(isAbout(self))), time)),
-    ...tagsOfSpans("m", self, wasKept ? lastedUntil(ownPast, time) : ownPast),
+    ...tagsOfSpans("m", self, heldUntil(ownPast, time)),
     ...tagsOfSpans("m", former, isParting ? heldUntil(ofFormer, time) : heldFrom(ofFormer, time)),
     ...others,
   ]);
@@ -292,6 +291,7 @@ function takeOverList(
   self: string,
   own: readonly RoleRecord[],
   view: RepositoryView,
+  copy: RepositoryView,
   now: number,
 ): RoleRecord[] {
   const isOfOthers = ({ role, subject }: RoleRecord) => role === "o" || (role === "m" && subject !== self);
@@ -302,11 +302,13 @@ function takeOverList(
     .flatMap((tag) => parseRoleRecord(self, tag) ?? []);
   const ofFormer = resolvedRecords.filter(({ author }) => author === former);
   const records = [...proven, ...[...own, ...ofFormer].filter(isClear)].filter(isOfOthers);
-  const wasKept = ({ role, subject, isOpenEnded }: RoleRecord) =>
-    role === "m" && !isOpenEnded && view.confirmedMaintainers.includes(subject);
-  return [...new Map(records.map((record) => [record.key, record])).values()].map((record) =>
-    wasKept(record) ? { ...record, boundaries: [...record.boundaries.slice(0, -1), now] } : record,
-  );
+  const byKey = new Map(records.map((record) => [record.key, record]));
+  return [...byKey.values()].flatMap((record) => {
+    const { role, subject } = record;
+    if (role !== "m" || !wasKept(subject, spansOf([record]), copy)) return record;
+    const past = heldUntil(provenSpans(copy.roleHistory, role, subject), now);
+    return tagsOfSpans(role, subject, past).flatMap((tag) => parseRoleRecord(self, tag) ?? []);
+  });
 }
 
 /** Where nobody leads any more who could tell, people have the role that others' words were to end unless they left. */
