@@ -361,6 +361,16 @@ it("gives nobody a say for the time before a parting whom only the colleague had
   expect([30, 70].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual(["ACD", "ACD"]);
 });
 
+it("lets nobody whom the lead had only invited bring in others for the time in which the colleague they name was gone", () => {
+  const { roleHistory } = repositoryOf(
+    B,
+    announcement(B, "M B 20 | m E 5 | m A 20 100 200"),
+    announcement(E, "M A 10 | m E 10 | m D 15"),
+    announcement(D, "M A 30 | m D 30 | m E 5"),
+  );
+  expect(names(authorisedMembersAt(roleHistory, 150))).not.toContain("D");
+});
+
 it("goes on counting who followed a lead that now follows somebody else, and has a say again once they follow as well", () => {
   const { confirmedMaintainers, roleHistory } = repositoryOf(
     B,

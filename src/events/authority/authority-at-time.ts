@@ -74,19 +74,22 @@ function maintainersFrom(
   const maintains = (pubkey: string) => rolesOf(pubkey).maintainers.has(pubkey);
   const isLead = (pubkey: string) => rolesOf(pubkey).leads.has(pubkey);
   const belonged = new Set<string>();
-  const namesTeam = (pubkey: string) =>
+  const namesOneOf = (pubkey: string, isMeant: (member: string) => boolean) =>
     [...rolesOf(pubkey).maintainers].some(
-      (member) => member !== pubkey && (isOfTeam(member) || belonged.has(member)),
+      (member) => member !== pubkey && (isMeant(member) || belonged.has(member)),
     );
-  // Who leads today tells also of the time before they came. Who named nobody from here yet had colleagues without a say here:
-  // nobody whom the lead ever names, nor who belonged through others.
   const listedMutually = new Set(
     confirmMutually(start, known, (pubkey) => (maintains(pubkey) ? rolesOf(pubkey).maintainers : undefined)),
   );
+  // Who leads today tells also of the time before they came. Who named nobody from here yet had colleagues without a say here:
+  // nobody whom the lead named at that time, nor who belonged through others.
   const listOf = (pubkey: string) => {
     // Of two who led at the same time, one without the other, each brought in people of their own.
-    const ledApart = isLead(pubkey) && isLead(start) && !listedMutually.has(pubkey);
-    const isHere = maintains(pubkey) && !ledApart && (isLead(pubkey) || namesTeam(pubkey));
+    const ledApart = isLead(pubkey) && !rolesOf(start).leads.has(pubkey) && !listedMutually.has(pubkey);
+    const isHere =
+      maintains(pubkey) &&
+      !ledApart &&
+      (isLead(pubkey) || namesOneOf(pubkey, (member) => rolesOf(start).maintainers.has(member)));
     return pubkey === start || isHere ? rolesOf(pubkey).maintainers : undefined;
   };
   // Since when somebody names a colleague says nothing of their own role: they may have changed the lead whom they follow.
@@ -97,7 +100,7 @@ function maintainersFrom(
     const hadAnswered =
       !isNow &&
       ([...rolesOf(start).leads].some((lead) => own.maintainers.has(lead)) ||
-        (!isLead(pubkey) && namesTeam(pubkey)));
+        (!isLead(pubkey) && namesOneOf(pubkey, isOfTeam)));
     const isHere = hadAnswered || today.some((member) => member !== pubkey && own.today.has(member));
     return { has: (member: string) => isHere || own.maintainers.has(member) || own.today.has(member) };
   };
