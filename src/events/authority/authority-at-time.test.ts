@@ -242,6 +242,16 @@ it("gives the old colleagues of somebody invited no say for the time before they
   expect([650, 750].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual(["AB", "AB"]);
 });
 
+it("gives two who maintain another repository together no say here for the time in which they were invited", () => {
+  const { roleHistory } = repositoryOf(
+    A,
+    announcement(A, "M A | m B 50 100 | m C 50 100"),
+    announcement(B, "M B | m C"),
+    announcement(C, "M B | m C"),
+  );
+  expect(names(authorisedMembersAt(roleHistory, 70))).toBe("A");
+});
+
 it("counts who belongs to a team without role records through colleagues whom the lead doesn’t list", () => {
   const { confirmedMaintainers, roleHistory } = repositoryOf(
     A,

@@ -117,6 +117,21 @@ function maintainersFrom(
   return found;
 }
 
+/** Who has named somebody of the team at any time. Others were merely invited, also where they name each other. */
+function everAnswered(
+  { authorHistories }: RoleHistory,
+  start: string,
+  known: ReadonlySet<string>,
+): ReadonlySet<string> {
+  const named = new Map(
+    authorHistories.map(({ author, records }) => [
+      author,
+      new Set(records.filter(({ role }) => isMaintainerRole(role)).map(({ subject }) => subject)),
+    ]),
+  );
+  return new Set(confirmMutually(start, known, (pubkey) => named.get(pubkey)));
+}
+
 /**
  * Who counted at a time, the list of today's lead tells: whoever else maintains the repository, or led it once, could
  * silence everybody by what they write of the past. Others only say when they held a role themselves, and whom they
@@ -147,7 +162,10 @@ function authorityAt(history: RoleHistory, time: number, isNow: boolean): Author
     new Set([...known].filter((pubkey) => inForce.has(pubkey) || !isNamed(pubkey, ...as)));
   const maintainerCandidates = candidatesFor(rolesOf(start).maintainers, "M", "m");
   const moderatorCandidates = candidatesFor(rolesOf(start).moderators, "o");
-  const isOfTeam = (pubkey: string) => isNamed(pubkey, "M", "m");
+  const answering = everAnswered(history, start, known);
+  // Whose copy is gone can't tell any more whether they had answered.
+  const isOfTeam = (pubkey: string) =>
+    isNamed(pubkey, "M", "m") && (answering.has(pubkey) || !known.has(pubkey));
   const maintainers = maintainersFrom(start, known, maintainerCandidates, today, rolesOf, isOfTeam, isNow);
 
   const members = new Set(maintainers);
