@@ -190,6 +190,14 @@ test.each([
   },
 );
 
+test("whom a colleague had brought in who was removed since keeps what they decided when they go on alone", () => {
+  const team = [announcement(A, "M A | m B 10 40"), announcement(B, "M A 10 | m B 10 | m C 20")];
+  const own = announcement(C, "M B 20 | m C 20");
+  const roles = recordsUnderLead(own, C, repositoryOf(A, ...team, own), 50);
+  const { roleHistory } = repositoryOf(A, ...team, sampleEvent({ ...own, tags: [["d", "docs"], ...roles] }));
+  expect(names(authorisedMembersAt(roleHistory, 30))).toBe("ABC");
+});
+
 test("who was removed for a while and never noticed didn’t count then, also once they lead, or follow the lead again", () => {
   const ofLead = announcement(A, "M A | m B 10 20 30");
   const own = announcement(B, "M A 10 | m B 10");

@@ -103,19 +103,6 @@ function aboutItsAuthor(self: string, records: readonly RoleRecord[]): readonly 
   return ofSelf.length > 0 ? ofSelf : [unlimitedRecord(self, "m", self)];
 }
 
-/** When people maintained what others led: by their own word, and that of who lists them. */
-function agreedSpans(
-  self: string,
-  ofSelf: readonly RoleRecord[],
-  known: readonly RoleRecord[],
-): readonly RoleSpan[] {
-  const claimed = spansOf(ofSelf.filter(isOfMaintainer));
-  const listed = known.filter(
-    ({ role, subject, author }) => role === "m" && subject === self && author !== self,
-  );
-  return commonSpans(claimed, spansOf(listed));
-}
-
 function recordsOfFollower(
   self: string,
   records: readonly RoleRecord[],
@@ -225,15 +212,14 @@ function recordsOfNewLead(
   const time = timeAfterStart(leads, now);
   // Of two who named each other as the lead, neither list tells of the time since.
   const asMaintainer = present
-    ? agreedSpans(self, ofSelf, known)
+    ? provenSpans(copy.roleHistory, "m", self)
     : spansOf(ofSelf.filter(({ role }) => role === "m"));
-  const ownPast = wasKept(self, asMaintainer, copy) ? provenSpans(copy.roleHistory, "m", self) : asMaintainer;
   const ofFormer = spansOf(list.filter(({ role, subject }) => role === "m" && subject === former));
   const isParting = linksToAnother(former, self, self, copy);
   return withPast(self, earlier, [
     ...leads.filter(({ subject }) => subject !== self).map((record) => closeRoleRecordTag(record, time)),
     ...tagsOfSpans("M", self, heldFrom(spansOf(leads.filter(isAbout(self))), time)),
-    ...tagsOfSpans("m", self, heldUntil(ownPast, time)),
+    ...tagsOfSpans("m", self, heldUntil(asMaintainer, time)),
     ...tagsOfSpans("m", former, isParting ? heldUntil(ofFormer, time) : heldFrom(ofFormer, time)),
     ...others,
   ]);
