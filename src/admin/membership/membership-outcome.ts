@@ -169,11 +169,21 @@ function assertNobodyGoesAlong(actor: string, view: RepositoryView, resolved: Re
   const lost = without(whoLosesRole(view, resolved), [actor]).filter(
     (pubkey) => !isRemoved(pubkey) && !isElsewhere(pubkey),
   );
+  if (lost.length === 0) return;
   const isAsked = lost.every((pubkey) => view.invitedMaintainers.includes(pubkey));
-  if (lost.length > 0)
-    refuse(
-      `${lost.join(", ")} would lose their role with you: they belong to the repository only through you. ${isAsked ? `Ask them to accept the invitation of ${lead} first.` : "First the lead has to list them, and they have to name the lead in advanced repair."}`,
-    );
+  // Not everybody follows at once when somebody hands over the lead and leaves.
+  const { listedMaintainers, listedMembers = [] } = wordOf(lead) ?? {};
+  const isListed = lost.every((pubkey) =>
+    view.confirmedMaintainers.includes(pubkey)
+      ? listedMaintainers?.has(pubkey)
+      : listedMembers.includes(pubkey),
+  );
+  const wayOn = isListed
+    ? `Ask them to choose ${lead} as the lead in advanced repair first.`
+    : "First the lead has to list them, and they have to name the lead in advanced repair.";
+  refuse(
+    `${lost.join(", ")} would lose their role with you: they belong to the repository only through you. ${isAsked ? `Ask them to accept the invitation of ${lead} first.` : wayOn}`,
+  );
 }
 
 /** What a change must leave behind, written down before it is signed and looked for after it was sent. */

@@ -743,6 +743,23 @@ test("nobody leaves while somebody who names only the former lead belongs to eit
   expect(() => repository.plan(C, { type: "leave" }, 5000, C)).toThrow(/^d+ would lose their role with you/);
 });
 
+test("whoever has handed over the lead can leave once the others follow as well, and is told so", () => {
+  const repository = new Announcements([
+    announcement(A, "M A 0 60 | M B 60 | m A 60 | m B 10 60 | m C 20 60"),
+    announcement(B, "M A 0 50 | M B 50 | m B 10 50 | m A 50 | m C 20"),
+    announcement(C, "M A 20 | m C 20"),
+  ]);
+  const leave = () => repository.change(A, { type: "leave" }, 5000);
+  expect(leave).toThrow(new RegExp(`^${C} would lose .* Ask them to choose ${B} as the lead`));
+  repository.events = repository.events.map((own) => {
+    if (own.pubkey !== C) return own;
+    const tags = recordsUnderLead(own, B, repositoryOf(B, ...repository.events), 4000);
+    return sampleEvent({ ...own, tags: [["d", "docs"], ...tags, ["maintainers", B, C]] });
+  });
+  leave();
+  expect(repositoryOf(B, ...repository.events).confirmedMaintainers).toEqual([B, C]);
+});
+
 test("a moderator who names only the former lead comes back with them", () => {
   const repository = new Announcements([
     announcement(A, "M A 2000 | m B 0 2000 | o C 10"),
