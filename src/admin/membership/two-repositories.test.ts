@@ -25,3 +25,14 @@ test("whoever is invited may offer to lead at once, though the lead whom they fo
   const leading = announcement(C, "M B 10 70 | M C 70 | m C 10 70 | m A 70");
   expect(problemOfTwoRepositories([...others, own], [...others, leading], C, "docs")).toBeUndefined();
 });
+
+test("whoever can’t follow another lead yet is sent to others, not back to what they are doing", () => {
+  const others = [
+    announcement(A, "M A | m B | m C 0 50"),
+    announcement(C, "M C 60 | m C 0 50 | m A 60 | m B"),
+  ];
+  const own = announcement(B, "M A | m B | m C");
+  const following = announcement(B, "M A 0 70 | M C 70 | m B | m C 0 70");
+  const problem = problemOfTwoRepositories([...others, own], [...others, following], B, "docs");
+  expect(problem).toMatch(new RegExp(`, or ${C} to remove them\\. Then try again\\.$`));
+});

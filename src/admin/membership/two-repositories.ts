@@ -81,13 +81,17 @@ export function problemOfTwoRepositories(
       owner,
       identifier,
     );
+  const listOf = (pubkey: string) =>
+    after.filter((event) => event.pubkey === pubkey).flatMap(listedMaintainerPubkeys);
   if (lead !== actor) {
     const home = withoutLead(before);
-    const ways = home && waysToTakeOff([lead], home, owner);
+    // Whoever is about to follow another lead takes them off by that.
+    const listing = home?.confirmedMaintainers.filter((pubkey) => listOf(pubkey).includes(lead)) ?? [];
+    const ways = home && waysToTakeOff([lead], { ...home, confirmedMaintainers: listing }, owner);
     return `${lead} leads a repository of their own, and the two would become one by this. Ask ${lead} to open the copy of ${owner}, and to choose ${owner} as the lead in advanced repair there${ways && `, or ${ways}`}. Then try again.`;
   }
   // But for those on their list who belong there, they wouldn't.
-  const listed = after.filter(({ pubkey }) => pubkey === lead).flatMap(listedMaintainerPubkeys);
+  const listed = listOf(lead);
   const members = withoutLead(after)?.confirmedMaintainers ?? [];
   const links = members.filter((pubkey) => listed.includes(pubkey)).join(" and ");
   // Nobody can be chosen as the lead before they lead.
