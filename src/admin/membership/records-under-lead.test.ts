@@ -409,6 +409,15 @@ test.each([
   },
 );
 
+test("whoever follows the lead no longer keeps whom the lead has removed, also where that one’s list of old names nobody else", () => {
+  const own = announcement(B, "maintainers B A C");
+  const others = [announcement(A, "M A | m B | m C 0 50"), announcement(C, "maintainers C B")];
+  const tags = recordsUnderLead(own, A, repositoryOf(A, own, ...others), 60);
+  const followed = sampleEvent({ ...own, tags: [["d", "docs"], ...tags] });
+  expect(names(repositoryOf(A, own, ...others).confirmedMaintainers)).toBe("ABC");
+  expect(names(repositoryOf(A, followed, ...others).confirmedMaintainers)).toBe("AB");
+});
+
 // A has removed B, who carries the repository on alone.
 const apart = [
   announcement(A, "M A | m C 200 | m D 200 | m B 100 300"),

@@ -123,9 +123,14 @@ function recordsOfFollower(
   const decidedByLead = ofLead.filter(isOfMaintainer);
   const own = spansOf(ofSelf.filter(({ role }) => role === "m"));
 
+  const isRemoved = (pubkey: string) => {
+    const decided = decidedByLead.filter(isAbout(pubkey));
+    return decided.length > 0 && !decided.some(({ isOpenEnded }) => isOpenEnded);
+  };
   const standing = standingRoles(view);
   // A copy from before there were roles names no lead: that of whom only this list links to the new one would part from it.
   const needsThis = (pubkey: string) =>
+    !isRemoved(pubkey) &&
     standing.some(
       ({ event, hasIndexedRoles, listedMaintainers }) =>
         event.pubkey === pubkey &&
