@@ -40,6 +40,19 @@ test.each([
   expect(previewRosterChange(repo, { addPubkeys: [], removePubkeys: [B] })).toMatchObject(expected);
 });
 
+test("whoever isn’t the lead, and takes somebody off their list, sends colleagues with a list of old to the lead", () => {
+  const repo = repositoryOf(
+    B,
+    announcement(A, "M A | m B 10 | m D 10 | maintainers A B D"),
+    announcement(B, "M A 10 | m B 10 | m C 10 | maintainers A B C"),
+    announcement(C, "M A 10 | m C 10 | maintainers A C"),
+    announcement(D, "maintainers D A C"),
+  );
+  expect(previewRosterChange(repo, { addPubkeys: [], removePubkeys: [C] })?.kept).toEqual([
+    { pubkey: C, wayOn: `${D} to choose ${A} as the lead in advanced repair` },
+  ]);
+});
+
 test("names also who goes on as a moderator only", () => {
   const repo = repositoryOf(
     A,

@@ -50,12 +50,17 @@ export function previewRosterChange(
       repo.identifier,
     );
     const { confirmedMaintainers = [] } = remaining ?? {};
+    const { leadMaintainer: lead } = after.leadResolution;
     const isAsked = (pubkey: string) => after.invitedMaintainers.includes(pubkey);
     return {
       leaving: lost.filter((pubkey) => !isAsked(pubkey)),
       askedAgain: lost.filter(isAsked),
       kept: roster.removePubkeys.flatMap((pubkey) => {
-        const wayOn = waysToTakeOff([pubkey], { ...after, confirmedMaintainers }, "you");
+        const wayOn = waysToTakeOff(
+          [pubkey],
+          { ...after, confirmedMaintainers },
+          lead === actor ? "you" : lead,
+        );
         return after.confirmedMaintainers.includes(pubkey) && wayOn ? { pubkey, wayOn } : [];
       }),
       backAtOnce: roster.addPubkeys.filter((pubkey) => after.confirmedMaintainers.includes(pubkey)),
