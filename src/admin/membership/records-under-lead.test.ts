@@ -198,6 +198,14 @@ test("whom a colleague had brought in who was removed since keeps what they deci
   expect(names(authorisedMembersAt(roleHistory, 30))).toBe("ABC");
 });
 
+test("what was decided before the new lead came still counts, also where the former one’s list is from before there were roles", () => {
+  const own = announcement(B, "M A 30 | m B 30");
+  const team = [announcement(A, "maintainers A B C"), announcement(C, "maintainers C A")];
+  const roles = recordsUnderLead(own, B, repositoryOf(B, ...team, own), 50);
+  const { roleHistory } = repositoryOf(A, ...team, sampleEvent({ ...own, tags: [["d", "docs"], ...roles] }));
+  expect([10, 40].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual(["AC", "ABC"]);
+});
+
 test("who was removed for a while and never noticed didn’t count then, also once they lead, or follow the lead again", () => {
   const ofLead = announcement(A, "M A | m B 10 20 30");
   const own = announcement(B, "M A 10 | m B 10");

@@ -189,7 +189,9 @@ function recordsOfNewLead(
     (record) => isLead(record) && record.isOpenEnded && record.subject !== self,
   );
   const former = present ?? named?.subject;
-  const source = present === undefined ? copy : (resolveCopyOf(copy, present) ?? copy);
+  // The own list may tell only of the time since its author came.
+  const isFollowing = former !== undefined && copy.confirmedMaintainers.includes(former);
+  const source = (isFollowing && resolveCopyOf(copy, former)) || copy;
   const { resolvedRecords: known } = source.roleHistory;
   const list = takeOverList(self, records, source, copy, now);
   const isElsewhere = ({ role, subject }: RoleRecord) =>
