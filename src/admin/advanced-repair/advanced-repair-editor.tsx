@@ -12,10 +12,12 @@ import {
 } from "@/events/authority/role-record";
 import { MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
 import { openGitServers } from "@/git/access/open-git-servers";
+import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { useSignerAccount } from "@/identity/accounts/use-signer-account";
 import { messageOf } from "@/lib/error-message";
 import { unixNow } from "@/lib/newest-first";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
+import { useRepoContext } from "@/repo/repo-context";
 import { UnreadRelaysError } from "@/repo/write-preflight/repository-preflight";
 import { useRepositoryReplaceablePreflight } from "@/repo/write-preflight/use-repository-preflight";
 import { Button } from "@/ui/controls/button";
@@ -56,6 +58,7 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
   const { repo } = resolved;
   const { execute } = useRepositoryReplaceablePreflight(resolved);
   const account = useSignerAccount();
+  const headRef = usePoolStatePart(useRepoContext().git, (state) => state.headRef);
   const [drafts, setDrafts] = useState(() => draftsOf(announcement));
   const [now] = useState(unixNow);
   const nextKey = useRef(announcement.tags.length);
@@ -86,6 +89,7 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
         announcement,
         roleTags,
         branches,
+        headRef,
         needs: askedNeeds,
         execute,
         onPublished,

@@ -48,6 +48,7 @@ test.each([
       ["m", ben.pubkey],
     ],
     branches: { ...nothing, areRecordsFirst, takeOver: { state, elsewhere: [], rival: undefined } },
+    headRef: undefined,
     needs: "nothing",
     execute: (_request, write) =>
       write({

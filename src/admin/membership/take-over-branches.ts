@@ -42,7 +42,7 @@ export function takeOverBranches(
     selectedCoordinate,
     isPrivate,
   }: Pick<RepositoryView, "identifier" | "selectedCoordinate" | "isPrivate">,
-  { state, elsewhere, rival }: StandingBranches,
+  { state, elsewhere, servedHeadRef, rival }: StandingBranches,
 ): Action {
   return ({ self, sign, publish }) =>
     replaceEvent({
@@ -54,7 +54,7 @@ export function takeOverBranches(
         const isSaid = rival?.id === state?.id && elsewhere.length === 0;
         const outdone = [own, isSaid ? undefined : rival, state && !isDatedAhead(state) ? state : undefined];
         const event = await sign(
-          await RepositoryStateFactory.takeOver(identifier, state, elsewhere, outdone),
+          await RepositoryStateFactory.takeOver(identifier, state, elsewhere, outdone, servedHeadRef),
         );
         // Who has just been invited to a private repository has no copy there, or a public one.
         const ofOwn = isPrivate ? [] : [repoCoordinate(self, identifier)];

@@ -84,6 +84,8 @@ export interface StandingBranches {
   readonly state: NostrEvent | undefined;
   /** What is elsewhere, or isn't named there. */
   readonly elsewhere: readonly PlacedRef[];
+  /** The default branch by the word of git servers: what had said it may be gone. */
+  readonly servedHeadRef?: string | undefined;
   /** The newest state that would count otherwise. */
   readonly rival: NostrEvent | undefined;
 }

@@ -79,4 +79,14 @@ describe("RepositoryStateFactory", () => {
     const state = read(await RepositoryStateFactory.switchHead(previous, "main"));
     expect([state.headBranch, state.headCommitId, state.refs.length]).toEqual(["main", "old", 3]);
   });
+
+  it("keeps the default branch that only git servers know any more", async () => {
+    const elsewhere = (["drafts", "main"] as const).map(
+      (branch) => ({ name: `refs/heads/${branch}`, commitId: branch }) as const,
+    );
+    const headOf = async (served: string) =>
+      read(await RepositoryStateFactory.takeOver("repo", undefined, elsewhere, [], served)).headRef;
+    expect(await headOf("refs/heads/main")).toBe("refs/heads/main");
+    expect(await headOf("refs/heads/gone")).toBeUndefined();
+  });
 });

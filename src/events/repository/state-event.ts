@@ -133,8 +133,13 @@ export const RepositoryStateFactory = {
     state: NostrEvent | undefined,
     elsewhere: readonly PlacedRef[],
     outdone: readonly (NostrEvent | undefined)[],
+    /** The default branch by the word of git servers, where no state says it. */
+    servedHeadRef?: string,
   ): EventFactory<typeof REPO_STATE_KIND> {
     const said = placeRefs(state?.tags ?? [], elsewhere).filter(([name]) => name !== "d");
+    const names = said.map(([name]) => name);
+    if (servedHeadRef !== undefined && names.includes(servedHeadRef) && !names.includes("HEAD"))
+      said.push(["HEAD", `ref: ${servedHeadRef}`]);
     const earliest = unixNow() - MOST_CLOCK_LEAD_SECONDS;
     const time = Math.max(...[undefined, ...outdone].map((event) => replacementTime(event, earliest)));
     return stateTemplate(state, [["d", identifier], ...said]).created(time);
