@@ -2,7 +2,7 @@ import { use$ } from "applesauce-react/hooks/use-$";
 import { Plus, Undo2, Users, X } from "lucide-react";
 import { npubEncode } from "nostr-tools/nip19";
 import type { NostrEvent } from "nostr-tools/pure";
-import { type ReactNode, useId, useMemo, useState } from "react";
+import { memo, type ReactNode, useId, useMemo, useState } from "react";
 import { combineLatest, map } from "rxjs";
 import { AdvancedRepairLink } from "@/admin/membership/advanced-repair-link";
 import { successorsOf } from "@/admin/membership/lead-handover";
@@ -262,8 +262,10 @@ function InvitationEditor(props: RosterEditorProps & { membership: MembershipMut
   );
 }
 
+// With 60 people, drawing these lists takes too long for each letter that is typed on the page.
+
 /** Whom the person's own announcement lists, if it is theirs to decide about them. */
-function OwnList({ repo, staged, onStage, isBusy }: RosterEditorProps) {
+const OwnList = memo(function OwnList({ repo, staged, onStage, isBusy }: RosterEditorProps) {
   const { selectedMaintainer, leadResolution } = repo;
   const own = removableBy(repo, selectedMaintainer);
   if (own.length === 0) return null;
@@ -314,7 +316,7 @@ function OwnList({ repo, staged, onStage, isBusy }: RosterEditorProps) {
       </PeopleList>
     </div>
   );
-}
+});
 
 interface PeopleListProps {
   label: string;
@@ -358,7 +360,13 @@ function ListedBy({ label = "Listed by", pubkeys }: { label?: string; pubkeys: r
   );
 }
 
-function ConfirmedMaintainers({ repo, showsLead }: { repo: RepositoryView; showsLead: boolean }) {
+const ConfirmedMaintainers = memo(function ConfirmedMaintainers({
+  repo,
+  showsLead,
+}: {
+  repo: RepositoryView;
+  showsLead: boolean;
+}) {
   const { confirmedMaintainers, maintainerEdges, leadResolution } = repo;
   const { leadMaintainer: lead } = leadResolution;
   const isTeam = confirmedMaintainers.length > 1;
@@ -379,7 +387,7 @@ function ConfirmedMaintainers({ repo, showsLead }: { repo: RepositoryView; shows
       {showsLead && <LeadMaintainerRow>{lead && <UserName pubkey={lead} linkToProfile />}</LeadMaintainerRow>}
     </div>
   );
-}
+});
 
 function OpenInvitations({ repo }: { repo: RepositoryView }) {
   const invitations = openInvitations(repo, "");
