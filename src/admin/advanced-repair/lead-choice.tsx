@@ -5,6 +5,13 @@ import { UserName } from "@/identity/people/user-link";
 import { Button } from "@/ui/controls/button";
 import { predecessorsOf } from "../membership/lead-handover";
 
+const HAND_OVER =
+  "To hand over the lead, the new lead goes first: they choose to lead here, and publish. Then you choose them here. The other way round, nobody maintains the repository until they have answered.";
+const GO_ON_TOGETHER =
+  "Your copy has no lead now, but there is somebody who leads already. Choose them to go on together.";
+const BEGIN_TO_LEAD =
+  "Your copy has no lead now. Whoever is to lead chooses that here first, and publishes. Then the others choose them.";
+
 /** For whoever hands over the lead or takes it, and for repositories whose lead is gone or that never had one. */
 export function LeadChoice({
   copy,
@@ -31,9 +38,7 @@ export function LeadChoice({
         </p>
       ) : (
         <p className="text-sm text-muted">
-          {lead === undefined
-            ? "Your copy has no lead now. Whoever is to lead chooses that here first, and publishes. Then the others choose them."
-            : "To hand over the lead, the new lead goes first: they choose to lead here, and publish. Then you choose them here. The other way round, nobody maintains the repository until they have answered."}
+          {lead !== undefined ? HAND_OVER : others.length > 0 ? GO_ON_TOGETHER : BEGIN_TO_LEAD}
         </p>
       )}
       {(others.length > 0 || mayLead) && (
@@ -49,7 +54,10 @@ export function LeadChoice({
               </Button>
             ))}
             {mayLead && (
-              <Button variant={lead === undefined ? "default" : "outline"} onClick={() => onChoose(self)}>
+              <Button
+                variant={lead === undefined && others.length === 0 ? "default" : "outline"}
+                onClick={() => onChoose(self)}
+              >
                 You lead
               </Button>
             )}
