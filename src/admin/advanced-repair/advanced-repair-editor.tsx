@@ -12,7 +12,6 @@ import {
 } from "@/events/authority/role-record";
 import { MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
 import { openGitServers } from "@/git/access/open-git-servers";
-import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { useSignerAccount } from "@/identity/accounts/use-signer-account";
 import { messageOf } from "@/lib/error-message";
 import { unixNow } from "@/lib/newest-first";
@@ -58,7 +57,7 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
   const { repo } = resolved;
   const { execute } = useRepositoryReplaceablePreflight(resolved);
   const account = useSignerAccount();
-  const headRef = usePoolStatePart(useRepoContext().git, (state) => state.headRef);
+  const { git } = useRepoContext();
   const [drafts, setDrafts] = useState(() => draftsOf(announcement));
   const [now] = useState(unixNow);
   const nextKey = useRef(announcement.tags.length);
@@ -89,7 +88,7 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
         announcement,
         roleTags,
         branches,
-        headRef,
+        servedHeadRef: git.pool?.getState().headRef,
         needs: askedNeeds,
         execute,
         onPublished,

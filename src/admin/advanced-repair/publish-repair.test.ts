@@ -48,7 +48,7 @@ test.each([
       ["m", ben.pubkey],
     ],
     branches: { ...nothing, areRecordsFirst, takeOver: { state, elsewhere: [], rival: undefined } },
-    headRef: undefined,
+    servedHeadRef: undefined,
     needs: "nothing",
     execute: (_request, write) =>
       write({

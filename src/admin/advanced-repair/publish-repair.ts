@@ -21,8 +21,8 @@ interface Repair {
   readonly announcement: NostrEvent;
   readonly roleTags: readonly string[][];
   readonly branches: RepairedBranches;
-  /** The default branch that the page shows. */
-  readonly headRef: string | undefined;
+  /** The default branch by the word of the git servers. */
+  readonly servedHeadRef: string | undefined;
   readonly needs: ReplaceableWriteRequest["needs"];
   readonly execute: (
     request: ReplaceableWriteRequest,
@@ -37,7 +37,7 @@ export async function publishRepair({
   announcement,
   roleTags,
   branches: { takeOver, areRecordsFirst },
-  headRef,
+  servedHeadRef,
   needs,
   execute,
   onPublished,
@@ -64,7 +64,7 @@ export async function publishRepair({
         await account.publish(signed, publicationGroups(signed, [coordinate]));
         onPublished(signed.id);
       };
-      const signBranches = takeOver && takeOverBranches(repo, { ...takeOver, servedHeadRef: headRef });
+      const signBranches = takeOver && takeOverBranches(repo, { ...takeOver, servedHeadRef });
       if (signBranches && areRecordsFirst) {
         // While the person still belongs to another team, its git servers would follow what they sign for this one.
         const publish: typeof account.publish = async (...state) => {

@@ -51,6 +51,8 @@ const ACKNOWLEDGEMENT_LIMIT_MS = 15_000;
 /** The repository as the page shows it, and what the page can do with it. */
 interface MembershipPage {
   readonly repo: RepositoryView;
+  /** The default branch by the word of its git servers. */
+  readonly servedHeadRef: string | undefined;
   readonly relayUrls: readonly string[];
   readonly account: SignerAccount;
   /** Runs a write once the repository's relays have told their latest. */
@@ -120,7 +122,7 @@ export async function changeMembership(
   };
   refuseIfChanged();
   if (branches) {
-    const signBranches = takeOverBranches(repo, branches);
+    const signBranches = takeOverBranches(repo, { ...branches, servedHeadRef: page.servedHeadRef });
     await actionRunner.run(
       () => (context) =>
         signBranches({ ...context, sign: (template) => refuseUnsigned(() => context.sign(template)) }),

@@ -7,6 +7,7 @@ import {
   toMembershipRefusal,
 } from "@/events/authority/membership-refusal";
 import { repoCoordinate } from "@/events/coordinates";
+import type { RepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import { useSignerAccount } from "@/identity/accounts/use-signer-account";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
 import { useRepositoryReplaceablePreflight } from "@/repo/write-preflight/use-repository-preflight";
@@ -17,6 +18,7 @@ import { useMaintainerRelays } from "./use-maintainer-relays";
 /** How the screens change who belongs to a repository. Undefined until the repository is known. */
 export function useRepositoryMembershipMutation(
   resolved: ResolvedRepository | undefined,
+  git: RepositoryGitPool | undefined,
 ): MembershipMutation | undefined {
   const account = useSignerAccount();
   const { execute } = useRepositoryReplaceablePreflight(resolved);
@@ -35,7 +37,8 @@ export function useRepositoryMembershipMutation(
     setFailure(undefined);
     try {
       const { changeMembership } = await import("./change-membership"); // few visitors ever need it
-      const page = { repo: resolved.repo, relayUrls, account, execute };
+      const servedHeadRef = git?.pool?.getState().headRef;
+      const page = { repo: resolved.repo, servedHeadRef, relayUrls, account, execute };
       return await changeMembership(page, intent, options);
     } catch (error) {
       const refusal = toMembershipRefusal(error);

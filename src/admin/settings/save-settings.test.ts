@@ -65,6 +65,7 @@ const saveFields = (
     {
       repo,
       shown,
+      servedHeadRef: undefined,
       pubkey: ada.pubkey,
       membership: noMembership,
       openServers,
@@ -251,6 +252,7 @@ test("a new default branch never takes back what somebody pushed while the maint
       {
         repo,
         shown,
+        servedHeadRef: undefined,
         pubkey: ada.pubkey,
         openServers: async () => undefined,
         execute: (_request, write) =>

@@ -56,6 +56,8 @@ interface SettingsPage {
   readonly repo: RepositoryView;
   /** As the page shows it. */
   readonly shown: RepositoryView;
+  /** The default branch by the word of the git servers. */
+  readonly servedHeadRef: string | undefined;
   readonly pubkey: string;
   readonly membership: MembershipMutation;
   readonly openServers: OpenServers;
@@ -79,7 +81,7 @@ async function namingWhatFailed(what: string, save: Promise<unknown>): Promise<v
 
 /** Publishes a new announcement, a new default branch, or both. All checks come before the first of them. */
 export async function saveRepositorySettings(
-  { repo, shown, pubkey, membership, openServers, execute }: SettingsPage,
+  { repo, shown, servedHeadRef, pubkey, membership, openServers, execute }: SettingsPage,
   {
     fields,
     announcementId,
@@ -135,8 +137,10 @@ export async function saveRepositorySettings(
     await namingWhatFailed("The settings were", change);
   } else if (fields) {
     const branches = kept && branchesToTakeOver(team, pubkey, standing, kept, remaining ?? []);
-    if (branches)
-      await namingWhatFailed("The settings were", actionRunner.run(takeOverBranches, repo, branches));
+    if (branches) {
+      const signing = actionRunner.run(takeOverBranches, repo, { ...branches, servedHeadRef });
+      await namingWhatFailed("The settings were", signing);
+    }
     const change = actionRunner.run(replaceAction, repo, announcement, REPO_ANNOUNCEMENT_KIND, async () => {
       const address = repoCoordinate(pubkey, repo.identifier);
       const pending = pendingChangeOf(pendingChanges.value, address);

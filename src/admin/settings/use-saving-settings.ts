@@ -36,7 +36,7 @@ export function useSavingSettings(
   /** Gives a text that was typed and not added to anything, if there is one. */
   findLeftText: () => string | undefined,
 ) {
-  const { basePath } = useRepoContext();
+  const { basePath, git } = useRepoContext();
   const navigate = useNavigate();
   const { execute } = useRepositoryReplaceablePreflight(resolved);
   const account = useSignerAccount();
@@ -62,7 +62,8 @@ export function useSavingSettings(
     const { pubkey } = announcement;
     const openServers: OpenServers = (cloneUrls, signal) =>
       openGitServers(cloneUrls, repo.isPrivate, account, signal);
-    const page = { repo, shown: resolved.repo, pubkey, membership, openServers, execute };
+    const servedHeadRef = git.pool?.getState().headRef;
+    const page = { repo, shown: resolved.repo, servedHeadRef, pubkey, membership, openServers, execute };
     try {
       const changed = changes();
       await saveAndFollow(() => saveRepositorySettings(page, { ...changed, acceptsUnreadRelays }), {

@@ -6,7 +6,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { upstreamMatchesRepo } from "@/events/repository/upstreams";
 import { branchName } from "@/lib/ref-name";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
-import { useRepoState } from "@/repo/repo-context";
+import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { announcementFields, changedFields, isInfrastructureComplete, settingsFormOf } from "./settings-form";
 import { type StagedRoster, stillToDo } from "./staged-roster";
 import type { SettingsEditing } from "./use-settings-editing";
@@ -26,7 +26,7 @@ export function useUnsavedSettings(
   { form, upstream, conflicts }: SettingsEditing,
 ) {
   const { repoState, stateReading } = useRepoState();
-  const membership = useRepositoryMembershipMutation(resolved);
+  const membership = useRepositoryMembershipMutation(resolved, useRepoContext().git);
 
   const saved = settingsFormOf(announcement);
   const isOwnUpstream = upstreamMatchesRepo(form.upstream, announcement.pubkey, repo.identifier, [

@@ -60,7 +60,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
   const hasCi = useCiAvailability(isPrivate ? undefined : repo, resolved?.repoRelayGroup);
   const visitor = useActivePubkey();
   const isStateSettled = page.states.stateReading !== "loading";
-  const membership = useRepositoryMembershipMutation(resolved);
+  const membership = useRepositoryMembershipMutation(resolved, page.context?.git);
   useBegunInLeadCopy(announcements === "told" || announcements === "read" ? repo : undefined);
   if (page.leadPath) return <Navigate replace to={page.leadPath} state={location.state} />;
   // Who was just signed out, or switched accounts, is done here.
