@@ -710,7 +710,7 @@ describe("a new lead removes the former one", () => {
   it("not while a colleague would leave them in both repositories", () => {
     const repository = new Announcements([...leads, remaining]);
     expect(() => repository.change(C, removal(A), 5000, C)).toThrow(
-      new RegExp(`Ask ${B} .* to choose ${C} as the lead .* or take them off your list`),
+      new RegExp(`Ask ${B} .* to choose you as the lead .* or take them off your list`),
     );
   });
   it.each([
@@ -804,7 +804,7 @@ describe("a refusal names what helps", () => {
       [],
       A,
       { type: "add", targetPubkey: C },
-      new RegExp(`^${C} would belong to another team as well.* Ask ${C} .* to choose ${A} as the lead`),
+      new RegExp(`^${C} would belong to another team as well.* Ask ${C} .* to choose you as the lead`),
     ],
     [
       "whoever leads a repository of their own, and lists somebody here, would belong to both at once",
@@ -820,7 +820,7 @@ describe("a refusal names what helps", () => {
       [],
       A,
       { type: "add", targetPubkey: C },
-      new RegExp(`^${C} would belong to another team as well.* Ask ${C} .* to choose ${A} as the lead`),
+      new RegExp(`^${C} would belong to another team as well.* Ask ${C} .* to choose you as the lead`),
     ],
     [
       "whoever leads apart, and belongs to another team through a colleague, would bring their branches there",

@@ -96,7 +96,7 @@ export function problemOfTwoRepositories(
   const links = members.filter((pubkey) => listed.includes(pubkey)).join(" and ");
   // Nobody can be chosen as the lead before they lead.
   const wayOn = leads(copies, actor)
-    ? `Ask ${links} to open your copy of this repository, and to choose ${actor} as the lead in advanced repair there, or take them off your list.`
+    ? `Ask ${links} to open your copy of this repository, and to choose you as the lead in advanced repair there, or take them off your list.`
     : "Take them off your list first.";
   return `${links} would belong to another team as well, whose branches yours would replace. ${wayOn}`;
 }
