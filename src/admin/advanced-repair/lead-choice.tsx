@@ -26,12 +26,12 @@ export function LeadChoice({
   const { selectedMaintainer: self, leadResolution } = copy;
   const { leadMaintainer: lead } = leadResolution;
   const others = leadsToChoose(copy, open);
-  const predecessors = lead === self ? predecessorsOf(copy, self) : [];
+  const predecessors = lead === undefined ? [] : predecessorsOf(copy, lead);
   const notFollowing = others.filter((pubkey) => predecessors.includes(pubkey));
   const mayLead = mayBecomeLead(copy, self);
   return (
     <>
-      {notFollowing.length > 0 ? (
+      {lead === self && notFollowing.length > 0 ? (
         <p className="text-sm">
           You have taken the lead. Now ask <UserNames pubkeys={notFollowing} /> to choose you on this page as
           well.
