@@ -27,6 +27,7 @@ import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import { Label } from "@/ui/controls/label";
 import { SettingsSection } from "@/ui/settings-section";
+import { useKeptFocus } from "@/ui/use-kept-focus";
 import { BranchChoice } from "./branch-choice";
 import { BranchesLeftBehind } from "./branches-left-behind";
 import { LeadMaintainerRow, LeadPill } from "./lead-maintainer-help";
@@ -194,6 +195,7 @@ function InvitationEditor(props: RosterEditorProps & { membership: MembershipMut
   const id = useId();
   const [text, setText] = useState("");
   const [error, setError] = useState("");
+  const keptFocus = useKeptFocus();
   const listed = invitedOrPresent(repo, selectedMaintainer);
   const type = (value: string) => {
     setText(value);
@@ -213,7 +215,7 @@ function InvitationEditor(props: RosterEditorProps & { membership: MembershipMut
     document.getElementById(id)?.focus(); // the next one can be typed at once
   };
   return (
-    <div className="space-y-2">
+    <div className="space-y-2" {...keptFocus}>
       <Label htmlFor={id}>Add maintainers</Label>
       <div className="flex gap-2">
         <UserSearchInput
