@@ -51,15 +51,23 @@ export function CopiesOfDeleted({ pubkey, identifier }: CopiesOfDeletedProps) {
     .filter(({ event, listedMembers }) => event.pubkey !== pubkey && listedMembers.includes(event.pubkey))
     .sort((a, b) => isOfOthers(a) - isOfOthers(b) || claimsSince(a) - claimsSince(b));
   if (copies.length === 0) return null;
+  const others = copies.filter(isOfOthers);
+  const hasOwn = others.length < copies.length;
   return (
     <section aria-labelledby="copies" className="mx-auto max-w-2xl space-y-2 px-4 pb-10">
       <h2 id="copies" className="font-medium">
-        Others have copies
+        {!hasOwn
+          ? "Others have copies"
+          : others.length > 0
+            ? "You and others have copies"
+            : "You have a copy"}
       </h2>
-      <p className="text-sm text-muted">
-        They say that they worked on it with <UserName pubkey={pubkey} />, which nobody can confirm any more.
-        Trust only people whom you know.
-      </p>
+      {others.length > 0 && (
+        <p className="text-sm text-muted">
+          {hasOwn ? "The others" : "They"} say that they worked on it with <UserName pubkey={pubkey} />, which
+          nobody can confirm any more. Trust only people whom you know.
+        </p>
+      )}
       <ul className="divide-y rounded-md border">
         {copies.slice(0, showsAll ? undefined : SHOWN_AT_FIRST).map(({ event }) => (
           <li key={event.pubkey} className="flex min-h-11 flex-wrap items-center gap-x-3 px-3 py-1 text-sm">
