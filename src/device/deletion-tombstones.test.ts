@@ -64,7 +64,7 @@ test("branches dated years ahead go with their repository, also a version whose 
       tags: [
         ["a", address],
         ["e", late.id],
-        ["refs/heads/main", commit],
+        ["signed_at", String(late.created_at)],
       ],
     }),
   );

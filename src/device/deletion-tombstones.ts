@@ -3,8 +3,8 @@ import { getReplaceableAddress, isReplaceable, type NostrEvent } from "applesauc
 import { type Filter, matchFilters } from "applesauce-core/helpers/filter";
 import { BehaviorSubject, defer, Subject } from "rxjs";
 import { isDeletedByAuthor } from "@/events/authority/author-deletions";
+import { dateOfBranchesTakenBack } from "@/events/discussion/deletion-request";
 import { DELETION_KIND } from "@/events/event-kinds";
-import { getStateRefs } from "@/events/repository/state-event";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { isDatedBeyondError } from "@/lib/newest-first";
 
@@ -147,8 +147,8 @@ export class DeletionTombstoneManager implements IDeleteManager {
   private apply(deletion: NostrEvent): DeleteEventNotification[] {
     const { pubkey, created_at: until, tags } = deletion;
     const deleted: DeleteEventNotification[] = [];
-    // A deletion that says where branches were means each version of them that is dated years ahead.
-    const states = getStateRefs(deletion).length > 0 ? [...this.options.statesOf(pubkey)] : [];
+    // A deletion that takes back branches means each version of them that is dated years ahead.
+    const states = dateOfBranchesTakenBack(deletion) ? [...this.options.statesOf(pubkey)] : [];
     const meant = states.filter((state) => isDeletedByAuthor(state, [deletion])).map(({ id }) => ["e", id]);
     for (const [name, value = ""] of [...tags, ...meant]) {
       if (name === "e" && LOWER_HEX64_PATTERN.test(value)) {

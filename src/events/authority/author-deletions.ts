@@ -1,13 +1,14 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { repoCoordinate } from "@/events/coordinates";
+import { dateOfBranchesTakenBack } from "@/events/discussion/deletion-request";
 import { DELETION_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
-import { getStateRefs } from "@/events/repository/state-event";
 import { tagValue } from "@/events/tag-values";
 import { isDatedBeyondError } from "@/lib/newest-first";
 
 /**
  * Whether the author asked for the event's deletion, by its id, or later by its address. Who had dated branches years ahead takes
- * back all of these versions with the repository: they know only the last one's id, and other devices may hold one before.
+ * back all of these versions with the repository: they know only the last one's id, and other devices may hold one before. What
+ * they sign with a later date has come since: so they do in a team whose branches go on from such a date.
  */
 export function isDeletedByAuthor(event: NostrEvent, deletions: Iterable<NostrEvent>): boolean {
   const identifier = tagValue(event, "d") ?? "";
@@ -17,7 +18,7 @@ export function isDeletedByAuthor(event: NostrEvent, deletions: Iterable<NostrEv
   for (const deletion of deletions) {
     if (deletion.kind !== DELETION_KIND || deletion.pubkey !== event.pubkey) continue;
     const isLater = deletion.created_at >= event.created_at;
-    const takesBranchesBack = isAhead && getStateRefs(deletion).length > 0;
+    const takesBranchesBack = isAhead && event.created_at <= (dateOfBranchesTakenBack(deletion) ?? 0);
     const namesIt = deletion.tags.some(
       ([name, value]) =>
         (name === "e" && value === event.id) ||

@@ -23,6 +23,12 @@ function deletionOf(
 
 /** Whether a tag says where a branch or tag is. */
 const isPlace = ([name = ""]: string[]) => name.startsWith("refs/");
+const SIGNED_AT = "signed_at";
+
+/** The date of the branches that somebody takes back with their repository, as the request says where these were. */
+export function dateOfBranchesTakenBack(request: NostrEvent): number | undefined {
+  return Number(tagValue(request, SIGNED_AT)) || undefined;
+}
 
 export const DeletionRequestFactory = {
   forEvents(events: readonly NostrEvent[], reason = ""): EventFactory<typeof DELETION_KIND> {
@@ -45,7 +51,7 @@ export const DeletionRequestFactory = {
   /**
    * Deletes this version of an announcement and all before it. What its author signed of the branches before stays, which
    * proves to colleagues what was pushed. From a date that no clock shows yet it goes as well, or the name would be taken until
-   * then: the request says in its place where the branches were.
+   * then: the request says in its place where the branches were, and of what date.
    */
   forRepository(
     announcement: NostrEvent,
@@ -58,7 +64,14 @@ export const DeletionRequestFactory = {
     const tags = [
       ["a", address],
       ["k", String(kind)],
-      ...(ahead ? [["e", ahead.id], ["k", String(ahead.kind)], ...ahead.tags.filter(isPlace)] : []),
+      ...(ahead
+        ? [
+            ["e", ahead.id],
+            ["k", String(ahead.kind)],
+            [SIGNED_AT, String(ahead.created_at)],
+            ...ahead.tags.filter(isPlace),
+          ]
+        : []),
       ["alt", `Deletion request for ${address}`],
     ];
     return deletionOf(state && !ahead ? [announcement, state] : [announcement], tags, reason);

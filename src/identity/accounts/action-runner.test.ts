@@ -2,6 +2,7 @@ import "fake-indexeddb/auto";
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { beforeEach, expect, test, vi } from "vitest";
+import { DeletionRequestFactory } from "@/events/discussion/deletion-request";
 import { deletionTombstones, eventStore } from "@/nostr/event-store";
 import { accounts } from "./accounts";
 import { type ActionContext, actionRunner } from "./action-runner";
@@ -62,6 +63,27 @@ test("what was taken back can be done again within the same second", async () =>
   deletionTombstones.add(await account.signEvent({ kind: 5, content: "", tags, created_at: 1 }));
   await actionRunner.run(publishNote);
   expect(published.map((note) => deletionTombstones.check(note))).toEqual([true, false]);
+});
+
+test("who took back branches dated years ahead, and is in the team again, signs where its own go on from such a date", async () => {
+  const account = PrivateKeyAccount.generateNew();
+  accounts.addAccount(account);
+  accounts.setActive(account);
+  const branchesAt = (created_at: number) => ({
+    kind: 30618,
+    content: "",
+    tags: [["d", "pond"]],
+    created_at,
+  });
+  const last = await account.signEvent(branchesAt(4e9 + 3));
+  const copy = await account.signEvent({ ...branchesAt(1), kind: 30617 });
+  eventStore.add(await account.signEvent(await DeletionRequestFactory.forRepository(copy, last)));
+  await actionRunner.run(
+    () =>
+      async ({ sign, publish }) =>
+        publish(await sign(branchesAt(4e9 + 1))),
+  );
+  expect([last, ...published].map((state) => deletionTombstones.check(state))).toEqual([true, false]);
 });
 
 test("what another device changed while this one waited for a signature is not overwritten", async () => {

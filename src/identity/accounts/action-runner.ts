@@ -5,6 +5,10 @@ import {
   isReplaceable,
   type NostrEvent,
 } from "applesauce-core/helpers/event";
+import { repoCoordinate } from "@/events/coordinates";
+import { dateOfBranchesTakenBack } from "@/events/discussion/deletion-request";
+import { REPO_STATE_KIND } from "@/events/event-kinds";
+import { tagValue } from "@/events/tag-values";
 import { deletionTombstones, eventStore } from "@/nostr/event-store";
 import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
 import { publishEvent } from "@/nostr/publish-event";
@@ -93,10 +97,19 @@ async function signAs(account: IAccount, template: EventTemplate): Promise<Nostr
   }
 }
 
-/** Whoever takes a star back and gives it again within a second would sign the very event that was deleted. */
+/**
+ * Whoever takes a star back and gives it again within a second would sign the very event that was deleted. So would who took back
+ * branches dated years ahead, and is in a team again whose branches go on from an earlier date of that kind.
+ */
 function unlikeDeleted(template: EventTemplate, pubkey: string): EventTemplate {
-  if (isReplaceable(template.kind)) return template;
   const event = { ...template, pubkey, sig: "" };
-  while (deletionTombstones.check({ ...event, id: getEventHash(event) })) event.created_at++;
+  const isDeleted = () => deletionTombstones.check({ ...event, id: getEventHash(event) });
+  if (!isReplaceable(template.kind)) while (isDeleted()) event.created_at++;
+  else if (template.kind === REPO_STATE_KIND && isDeleted()) {
+    const address = repoCoordinate(pubkey, tagValue(template, "d") ?? "");
+    const requests = deletionTombstones.find([{ authors: [pubkey], "#a": [address] }]);
+    const dates = requests.map((request) => (dateOfBranchesTakenBack(request) ?? 0) + 1);
+    event.created_at = Math.max(event.created_at, ...dates);
+  }
   return { ...template, created_at: event.created_at };
 }
