@@ -31,7 +31,7 @@ test.each([
   expect(mayLackBranches(repo, { ...latest, pubkey })).toBe(expected);
 });
 
-const signedBy = (ofTeam: NostrEvent[]) => ({ ofTeam, ofInvited: [] });
+const signedBy = (ofTeam: NostrEvent[]) => ({ ofTeam, ofInvited: [], leftAt: () => undefined });
 const atOnce = signed(50_000, { "refs/tags/v0": "9" });
 const later = signed(60_000, { "refs/tags/v1": "7" });
 const pushed = { "refs/heads/main": "1", "refs/heads/dev": "3", "refs/tags/v2": "4" };

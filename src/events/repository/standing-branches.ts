@@ -1,6 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { isMaintainerRole } from "@/events/authority/role-record";
+import { dateOfBranchesTakenBack } from "@/events/discussion/deletion-request";
 import { getGraspCloneUrlHost } from "@/lib/grasp-clone-url";
 import { groupBy } from "@/lib/group-by";
 import { isDatedAhead, MOST_CLOCK_LEAD_SECONDS, newestEventOf, unixNow } from "@/lib/newest-first";
@@ -104,6 +105,20 @@ export interface SignedBranches {
   readonly ofTeam: readonly NostrEvent[];
   /** Of whom somebody lists who never belonged here. Many git servers go by the lists alone, and follow them. */
   readonly ofInvited: readonly NostrEvent[];
+  /** When somebody deleted their copy or ended their role. */
+  readonly leftAt: (pubkey: string) => number | undefined;
+}
+
+/** Whether the latest state may have been signed without knowing of another one. Of two in the same second, neither knew. */
+function mayBeUnknownTo(latest: NostrEvent, state: NostrEvent, leftAt: number | undefined): boolean {
+  const takenBack = dateOfBranchesTakenBack(state);
+  const signed = { created_at: takenBack ?? state.created_at };
+  const isLater = signed.created_at >= latest.created_at;
+  if (isDatedAhead(latest)) return isLater || !isDatedAhead(signed);
+  // Such a date doesn't tell when that was, but for whoever has gone since.
+  const end = takenBack === undefined ? leftAt : state.created_at;
+  const isFromBefore = end !== undefined && end + MOST_CLOCK_LEAD_SECONDS < latest.created_at;
+  return isLater && !(isDatedAhead(signed) && isFromBefore);
 }
 
 /** Whether a git server has nothing but what a state names, some of which may never have been pushed. */
@@ -122,14 +137,11 @@ function hasOnly(refs: ServedCopy["refs"], state: NostrEvent): boolean {
 export function findRefsToKeep(
   latest: NostrEvent | undefined,
   copies: readonly ServedCopy[],
-  { ofTeam, ofInvited }: SignedBranches,
+  { ofTeam, ofInvited, leftAt }: SignedBranches,
 ): RefToKeep[] {
   const keyOf = ({ name, ...place }: PlacedRef) => `${name} ${objectIdOf(place)}`;
   const signed = new Map((latest ? getStateRefs(latest) : []).map((ref) => [ref.name, ref]));
-  // Of two who signed in the same second, neither knew of the other.
-  const isSince = ({ created_at }: NostrEvent) =>
-    !latest || isDatedAhead(latest) || created_at >= latest.created_at;
-  const since = ofTeam.filter(isSince);
+  const since = ofTeam.filter((state) => !latest || mayBeUnknownTo(latest, state, leftAt(state.pubkey)));
   // Servers may not have heard yet of what was signed just now, or wait for its push.
   const isUnderWay =
     latest && !isDatedAhead(latest) && latest.created_at > unixNow() - MOST_CLOCK_LEAD_SECONDS;

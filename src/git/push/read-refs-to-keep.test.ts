@@ -117,6 +117,32 @@ test("what somebody had pushed with a date far ahead stays when they delete thei
   expect(kept).toEqual([{ name: "refs/heads/dev", commitId: "3" }]);
 });
 
+test.each<[when: string, deleted: number, left: NostrEvent]>([
+  ["with a date after that", 4e9 + 1, announcement(B, "M A 10 | m B 10 60000")],
+  ["after they had gone", 70_000, announcement(B, "M A 10 | m B 10 60000")],
+  [
+    "after they had deleted their copy, and before they came back",
+    70_000,
+    announcement(B, "M A 10 | m B 10"),
+  ],
+])(
+  "a tag that somebody pushed with a date far ahead stays deleted where a colleague deleted it %s",
+  async (_, deleted, ofBen) => {
+    const urls = urlsOf(A, ["one", "two"]).join(" ");
+    const own = announcement(A, `M A 10 | m B 10 | m C 10 80000 | clone ${urls}`);
+    const repo = repositoryOf(A, own, ofBen, announcement(C, "M A 10 | m C 10 80000"));
+    const pushed = sampleEvent({ kind: 30618, pubkey: B, created_at: 4e9, tags: Object.entries(withTag) });
+    const request = await DeletionRequestFactory.forRepository(ofBen, pushed);
+    const isBack = repo.confirmedMaintainers.includes(B);
+    if (isBack)
+      vi.spyOn(deletionTombstones, "find").mockReturnValueOnce([deletion(B, 60_000, ...request.tags)]);
+    relays.states = isBack ? [] : [pushed];
+    servers.refs = [withTag, signed];
+    const pool = { getCommitHistory } as unknown as GitServerPool;
+    expect(await readRefsToKeep(repo, { ...latest, created_at: deleted }, pool)).toEqual([]);
+  },
+);
+
 test("what somebody gone had pushed stays when a colleague signs next whose own list never named them", async () => {
   const lead = announcement(A, `M A 10 | m B 10 | m C 10 | clone ${urlsOf(A, ["one"]).join(" ")}`);
   const gone = deletion(C, 60_000, ["a", `30617:${C}:docs`]);

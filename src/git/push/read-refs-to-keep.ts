@@ -3,13 +3,14 @@ import { isMaintainerAt, provenSpans } from "@/events/authority/authority-at-tim
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { isMaintainerRole, roleRecordStateAt } from "@/events/authority/role-record";
 import { repoCoordinate } from "@/events/coordinates";
+import { dateOfBranchesTakenBack } from "@/events/discussion/deletion-request";
 import {
   findRefsToKeep,
   mayLackBranches,
   type SignedBranches,
   servedCopies,
 } from "@/events/repository/standing-branches";
-import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
+import type { PlacedRef } from "@/events/repository/state-event";
 import { isDatedAhead, MOST_CLOCK_LEAD_SECONDS, unixNow } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
 import { deletionTombstones } from "@/nostr/event-store";
@@ -106,7 +107,7 @@ export function findEarlierStates(repo: RepositoryView): SignedBranches {
   const states = [
     ...findRepositoryStates(identifier, historyPubkeys),
     // These say where the branches were if their author had dated them too far ahead.
-    ...deletions.filter((deletion) => getStateRefs(deletion).length > 0),
+    ...deletions.filter((deletion) => dateOfBranchesTakenBack(deletion) !== undefined),
   ];
   const wasHere = (pubkey: string) => {
     const deletedAt = repo.deletedAnnouncementTimestamps.get(pubkey);
@@ -133,5 +134,5 @@ export function findEarlierStates(repo: RepositoryView): SignedBranches {
   const ofInvited = states.filter(
     ({ pubkey }) => repo.invitedMaintainers.includes(pubkey) && !hasBelonged(pubkey),
   );
-  return { ofTeam: states.filter(isOfTeam), ofInvited };
+  return { ofTeam: states.filter(isOfTeam), ofInvited, leftAt: (pubkey) => leftAt(repo, pubkey) };
 }
