@@ -60,18 +60,22 @@ test.each([
 );
 
 test.each([
-  ["ends their role", "M A 900 | m A 0 900 | m B 0 900", false],
-  ["leaves no record about themselves", "", true],
-])("whoever signed last in a team from before there were roles, and %s", async (_, records, isRefused) => {
-  const state = signedMain(B, MAIN, 500);
-  states.all = [state];
-  const own = announcement(B, "maintainers A B");
-  const repo = repositoryOf(A, announcement(A, "maintainers A B"), own);
-  const noServers = async () => undefined;
-  const branches = await readRepairedBranches(repo, own, announcement(B, records, 2000), noServers);
-  expect(branches.problem !== undefined).toBe(isRefused);
-  expect(branches.fallBack?.state).toBe(isRefused ? undefined : state);
-});
+  ["ends their role", "M A 900 | m A 0 900 | m B 0 900", [], false],
+  ["leaves no record about themselves", "", [], true],
+  ["leaves none, where the lead had signed the same", "", [signedMain(A, MAIN, 400)], false],
+])(
+  "whoever signed last in a team from before there were roles, and %s",
+  async (_, records, others, isRefused) => {
+    const state = signedMain(B, MAIN, 500);
+    states.all = [state, ...others];
+    const own = announcement(B, "maintainers A B");
+    const repo = repositoryOf(A, announcement(A, "maintainers A B"), own);
+    const noServers = async () => undefined;
+    const branches = await readRepairedBranches(repo, own, announcement(B, records, 2000), noServers);
+    expect(branches.problem !== undefined).toBe(isRefused);
+    expect(branches.fallBack?.state).toBe(isRefused || others.length > 0 ? undefined : state);
+  },
+);
 
 test("who was removed, and leads on alone, is told what was pushed since and their own git server lacks", async () => {
   states.all = [signedMain(A, MAIN)];

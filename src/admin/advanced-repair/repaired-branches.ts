@@ -219,7 +219,9 @@ export async function readRepairedBranches(
   const next = newestStateOf(after, states);
   // The next merge keeps what somebody pushed who is gone only as long as their records tell that they belonged here.
   const { left } = team;
-  const isLastToSign = latest?.pubkey === pubkey && left?.confirmedMaintainers.includes(pubkey) === false;
+  const isGoing = latest?.pubkey === pubkey && left?.confirmedMaintainers.includes(pubkey) === false;
+  const isLastToSign =
+    isGoing && branchesAfterChange(states, before, left.confirmedMaintainers).kind !== "stay";
   if (isLastToSign && !findEarlierStates(left).ofTeam.includes(latest))
     return { ...nothing, problem: NO_RECORD_LEFT };
   const elsewhere = await readRefsToKeep(team.before, latest, openServers).catch(() => undefined);
