@@ -149,7 +149,8 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
       {fallBack && (
         <p>
           You were the last to sign the branches. Until another maintainer merges or pushes, they show as they
-          were signed before. Nothing is lost by that: the next merge keeps what you pushed.
+          were signed before. The next merge keeps what you pushed, unless the git servers have gone back as
+          well: to be sure, publish this once another maintainer has merged or pushed.
         </p>
       )}
       {isUnread && (
