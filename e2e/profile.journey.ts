@@ -94,6 +94,17 @@ export const journeys: Journeys = {
     await page.getByRole("link", { name: "LICENSE" }).waitFor();
   },
 
+  "a repository is pinned no longer once it has been deleted": async ({ visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    await page.goto(`/${ada.npub}/hedgerow/settings`);
+    await page.getByRole("button", { name: "Delete repository" }).click();
+    await page.getByRole("button", { name: "Delete entire repository" }).click();
+    await page.getByText("Repository deleted", { exact: true }).waitFor();
+    await pins(page).first().waitFor();
+    await eventually(async () => assert.deepEqual(await pinnedNames(page), ["brambleport"]));
+  },
+
   "somebody is followed on their profile, which is reached from their name": async ({ world, visitor }) => {
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await signIn(page);
