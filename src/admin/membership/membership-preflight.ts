@@ -4,7 +4,6 @@ import { refuseMembershipMutation } from "@/events/authority/membership-refusal"
 import { relevantWarnings } from "@/events/authority/relevant-warnings";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
-import { isRole } from "@/events/authority/role-record";
 import { otherLeads } from "@/events/authority/succession";
 import {
   buildAnnouncementWithRoles,
@@ -229,7 +228,7 @@ function refuseToLeaveTeamBehind({ view, announcements, deletions, actor, lead }
 
 /** Who comes or goes must not move the branches. */
 function findBranchesToSign(
-  { view, states, roster, actor, own, lead }: Preflight,
+  { view, states, roster, actor }: Preflight,
   resolved: RepositoryView,
 ): BranchesToSign | undefined {
   const after = [...resolved.confirmedMaintainers, ...(roster?.addPubkeys ?? [])];
@@ -259,12 +258,9 @@ function findBranchesToSign(
     );
   }
   if (resolved.confirmedMaintainers.includes(actor)) return { ...branches, rival: branches.older };
-  // Announcements from before there were roles have no records yet.
-  const wayOn = own?.tags.some(([name, subject]) => isRole(name) && subject === actor)
-    ? "end the record about you there"
-    : `choose ${lead} as the lead there, then end the record about you`;
+  // Advanced repair would let them go at once. Some git servers go back as well then, and the last push would be lost.
   return refuseMembershipMutation(
     "state_conflict",
-    `You were the last to change the branches: without you, they would go back to an older state. Once another maintainer has merged or pushed something, this can be done. In advanced repair it can be done at once: ${wayOn}.`,
+    "You were the last to change the branches: without you, they would go back to an older state. Once another maintainer has merged or pushed something, this can be done.",
   );
 }
