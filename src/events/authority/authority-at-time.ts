@@ -78,19 +78,20 @@ function maintainersFrom(
     [...rolesOf(pubkey).maintainers].some(
       (member) => member !== pubkey && (isMeant(member) || belonged.has(member)),
     );
-  const listedMutually = new Set(
-    confirmMutually(start, known, (pubkey) => (maintains(pubkey) ? rolesOf(pubkey).maintainers : undefined)),
-  );
+  let linked: ReadonlySet<string> | undefined; // only where somebody led apart
+  const isListedMutually = (pubkey: string) => {
+    const listBy = (member: string) => (maintains(member) ? rolesOf(member).maintainers : undefined);
+    linked ??= new Set(confirmMutually(start, known, listBy));
+    return linked.has(pubkey);
+  };
   // Who leads today tells also of the time before they came. Who named nobody from here yet had colleagues without a say here:
   // nobody whom the lead named at that time, nor who belonged through others.
   const listOf = (pubkey: string) => {
     // Of two who led at the same time, one without the other, each brought in people of their own.
-    const ledApart = isLead(pubkey) && !rolesOf(start).leads.has(pubkey) && !listedMutually.has(pubkey);
-    const isHere =
-      maintains(pubkey) &&
-      !ledApart &&
-      (isLead(pubkey) || namesOneOf(pubkey, (member) => rolesOf(start).maintainers.has(member)));
-    return pubkey === start || isHere ? rolesOf(pubkey).maintainers : undefined;
+    const isLinked = isLead(pubkey)
+      ? rolesOf(start).leads.has(pubkey) || isListedMutually(pubkey)
+      : namesOneOf(pubkey, (member) => rolesOf(start).maintainers.has(member));
+    return pubkey === start || (maintains(pubkey) && isLinked) ? rolesOf(pubkey).maintainers : undefined;
   };
   // Since when somebody names a colleague says nothing of their own role: they may have changed the lead whom they follow.
   const answerOf = (pubkey: string) => {
@@ -162,10 +163,14 @@ function authorityAt(history: RoleHistory, time: number, isNow: boolean): Author
     new Set([...known].filter((pubkey) => inForce.has(pubkey) || !isNamed(pubkey, ...as)));
   const maintainerCandidates = candidatesFor(rolesOf(start).maintainers, "M", "m");
   const moderatorCandidates = candidatesFor(rolesOf(start).moderators, "o");
-  const answering = everAnswered(history, start, known);
+  let answering: ReadonlySet<string> | undefined; // most times nobody asks
+  const hasAnswered = (pubkey: string) => {
+    answering ??= everAnswered(history, start, known);
+    return answering.has(pubkey);
+  };
   // Whose copy is gone can't tell any more whether they had answered.
   const isOfTeam = (pubkey: string) =>
-    isNamed(pubkey, "M", "m") && (answering.has(pubkey) || !known.has(pubkey));
+    isNamed(pubkey, "M", "m") && (!known.has(pubkey) || hasAnswered(pubkey));
   const maintainers = maintainersFrom(start, known, maintainerCandidates, today, rolesOf, isOfTeam, isNow);
 
   const members = new Set(maintainers);
