@@ -178,11 +178,13 @@ function assertNobodyGoesAlong(actor: string, view: RepositoryView, resolved: Re
       ? listedMaintainers?.has(pubkey)
       : listedMembers.includes(pubkey),
   );
-  const wayOn = isListed
-    ? `Ask them to choose ${lead} as the lead in advanced repair first.`
-    : "First the lead has to list them, and they have to name the lead in advanced repair.";
+  const wayOn = isAsked
+    ? `Ask them to accept the invitation of ${lead} first.`
+    : isListed
+      ? `Ask them to choose ${lead} as the lead in advanced repair first.`
+      : "First the lead has to list them, and they have to name the lead in advanced repair.";
   refuse(
-    `${lost.join(", ")} would lose their role with you: they belong to the repository only through you. ${isAsked ? `Ask them to accept the invitation of ${lead} first.` : wayOn}`,
+    `${lost.join(", ")} would lose their role with you: they belong to the repository only through you. ${wayOn}`,
   );
 }
 

@@ -11,15 +11,7 @@ import {
   type RoleRecord,
   unlimitedRecord,
 } from "@/events/authority/role-record";
-import {
-  commonSpans,
-  heldFrom,
-  heldUntil,
-  lasts,
-  type RoleSpan,
-  spansOf,
-  tagsOfSpans,
-} from "@/events/authority/role-spans";
+import { commonSpans, heldFrom, heldUntil, lasts, spansOf, tagsOfSpans } from "@/events/authority/role-spans";
 import { otherLeads, standingRoles } from "@/events/authority/succession";
 import { groupBy } from "@/lib/group-by";
 import { isDatedAhead } from "@/lib/newest-first";
@@ -165,10 +157,6 @@ function recordsOfFollower(
   ];
 }
 
-/** Whom a lead had removed, and a colleague kept, has counted until now. */
-const wasKept = (pubkey: string, spans: readonly RoleSpan[], { confirmedMaintainers }: RepositoryView) =>
-  !lasts(spans) && confirmedMaintainers.includes(pubkey);
-
 function recordsOfNewLead(
   own: NostrEvent,
   records: readonly RoleRecord[],
@@ -298,7 +286,9 @@ function takeOverList(
   const byKey = new Map(records.map((record) => [record.key, record]));
   return [...byKey.values()].flatMap((record) => {
     const { role, subject } = record;
-    if (role !== "m" || !wasKept(subject, spansOf([record]), copy)) return record;
+    // Whom a lead had removed, and a colleague kept, has counted until now.
+    const wasKept = !lasts(spansOf([record])) && copy.confirmedMaintainers.includes(subject);
+    if (role !== "m" || !wasKept) return record;
     const past = heldUntil(provenSpans(copy.roleHistory, role, subject), now);
     return tagsOfSpans(role, subject, past).flatMap((tag) => parseRoleRecord(self, tag) ?? []);
   });

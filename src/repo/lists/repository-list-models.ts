@@ -197,8 +197,7 @@ function listRepositories(
     map(({ views }) => {
       const repositories = new Map<string, RepositoryView>();
       for (const view of views.values()) {
-        const isDeleted = view.deletedAnnouncementTimestamps.has(view.selectedMaintainer);
-        if (isDeleted || repositories.has(view.componentId)) continue;
+        if (view.coordinateStatus === "deleted" || repositories.has(view.componentId)) continue;
         if (member === undefined || view.confirmedMembers.includes(member))
           repositories.set(view.componentId, view);
       }
