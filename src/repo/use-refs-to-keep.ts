@@ -15,6 +15,8 @@ export function useRefsToKeep(): readonly PlacedRef[] {
   return useMemo(() => {
     if (!repoState || !mayLackBranches(repo, repoState.event)) return NONE;
     const copies = servedCopies(repo, (cloneUrl) => servers.get(cloneUrl)?.infoRefs?.refs);
-    return findRefsToKeep(repoState.event, copies, findEarlierStates(repo)).filter(({ instead }) => !instead);
+    return findRefsToKeep(repoState.event, copies, findEarlierStates(repo)).filter(
+      ({ ifBuiltOn }) => ifBuiltOn === undefined,
+    );
   }, [repo, repoState, servers]);
 }

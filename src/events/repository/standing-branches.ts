@@ -4,7 +4,13 @@ import { isMaintainerRole } from "@/events/authority/role-record";
 import { dateOfBranchesTakenBack } from "@/events/discussion/deletion-request";
 import { getGraspCloneUrlHost } from "@/lib/grasp-clone-url";
 import { groupBy } from "@/lib/group-by";
-import { isDatedAhead, MOST_CLOCK_LEAD_SECONDS, newestEventOf, unixNow } from "@/lib/newest-first";
+import {
+  isDatedAhead,
+  isNewerEvent,
+  MOST_CLOCK_LEAD_SECONDS,
+  newestEventOf,
+  unixNow,
+} from "@/lib/newest-first";
 import { branchName, type RefName, tagName } from "@/lib/ref-name";
 import { objectIdOf } from "@/lib/ref-object";
 import { unique, without } from "@/lib/sets";
@@ -93,8 +99,11 @@ export function mayLackBranches(repo: SignersOf, latest: NostrEvent | undefined)
 
 /** A branch or tag that somebody who is gone had signed. */
 interface RefToKeep extends PlacedRef {
-  /** The commit that the latest state has for it, and some servers as well, or may: they lag behind, or are ahead. */
-  readonly instead?: string;
+  /**
+   * Kept only where some server has its commit, and that is built on this one: what the latest state has for it, and some
+   * servers as well, or may, which lag behind or are ahead. Where no server has the ref any more, that is its own commit.
+   */
+  readonly ifBuiltOn?: string;
   /** Only one server says so, and others that could contradict it don't answer. */
   readonly isUnconfirmed?: boolean;
 }
@@ -166,9 +175,12 @@ export function findRefsToKeep(
   const served = telling.flatMap((copy) =>
     Array.from(copy.refs ?? [], ([name, place]) => ({ ref: { name, ...place }, copy })),
   );
-  // A server that follows somebody else has dropped what the team had pushed there.
-  const newest = witnesses.length < telling.length ? newestEventOf(since) : undefined;
-  const dropped = newest ? getStateRefs(newest).map((ref) => ({ ref, copy: undefined })) : [];
+  // Servers go back to older branches when somebody is gone, or follow somebody else, and drop what the team had pushed there.
+  const newest = newestEventOf(since);
+  const mayBeDropped =
+    newest &&
+    (witnesses.length < telling.length || (latest && !isDatedAhead(newest) && isNewerEvent(newest, latest)));
+  const dropped = mayBeDropped ? getStateRefs(newest).map((ref) => ({ ref, copy: undefined })) : [];
   const agreeing = groupBy(
     [...served, ...dropped].filter(({ ref }) => isBranchOrTag(ref)),
     ({ ref }) => keyOf(ref),
@@ -185,9 +197,12 @@ export function findRefsToKeep(
     const isProven = wasSigned.has(key);
     const isBelieved = isPushed(saying) && !(isUnderWay && !other);
     if (!isBelieved && (kept.has(ref.name) || !isProven)) continue;
+    const isContested = other && (isSomeSilent || isUnderWay || agreeing.has(keyOf(other)));
+    const isServed = group.some(({ copy }) => copy);
+    const ifBuiltOn = isContested ? other.commitId : isServed ? undefined : ref.commitId;
     kept.set(ref.name, {
       ...ref,
-      ...(other && (isSomeSilent || isUnderWay || agreeing.has(keyOf(other))) && { instead: other.commitId }),
+      ...(ifBuiltOn !== undefined && { ifBuiltOn }),
       ...(isSomeSilent && hostsOf(saying).length === 1 && !isProven && { isUnconfirmed: true }),
     });
   }

@@ -59,8 +59,8 @@ async function askForRefsToKeep(
       "None of the git servers tells which branches it has. Somebody who is gone may have pushed some, which would be lost, so nothing was changed. Try again when the servers answer, or take those that are gone for good off the list in the settings.",
     );
   const kept: PlacedRef[] = [];
-  for (const { instead, isUnconfirmed, ...ref } of findRefsToKeep(latest, copies, earlier)) {
-    if (instead !== undefined && !(await isBuiltOn(ref.commitId, instead, pool))) continue;
+  for (const { ifBuiltOn, isUnconfirmed, ...ref } of findRefsToKeep(latest, copies, earlier)) {
+    if (ifBuiltOn !== undefined && !(await isBuiltOn(ref.commitId, ifBuiltOn, pool))) continue;
     if (isUnconfirmed)
       throw new Error(
         `Only one git server answers now. It has ${shortRefName(ref.name)} where no maintainer has signed it: somebody who is gone may have pushed that, or the server is wrong. Nothing was changed. Try again when the other git servers answer, or take those that are gone for good off the list in the settings.`,

@@ -2,14 +2,15 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { markEventPrivate } from "@/device/private-repository-registry";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { PatchEvent } from "@/events/items/patch-event";
-import { getStateCommit } from "@/events/repository/state-event";
+import { getStateCommit, type PlacedRef } from "@/events/repository/state-event";
 import type { ItemSummary } from "@/events/threads/current-item-state";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { pushRefUpdate } from "@/git/push/push-ref-update";
+import { getPackableObjects, pushRefUpdate } from "@/git/push/push-ref-update";
 import { BranchMovedError } from "@/git/push/push-rivals";
 import type { PushProgress, TakenPush } from "@/git/push/push-to-grasp-servers";
-import { readRefsToKeep } from "@/git/push/read-refs-to-keep";
+import { isBuiltOn, readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import type { ActionContext } from "@/identity/accounts/action-runner";
 import { graspServiceListIncludes } from "@/lib/grasp-service-address";
 import { isNewerEvent, newestEventOf } from "@/lib/newest-first";
@@ -63,6 +64,23 @@ async function readEarlierCommits(
   return history?.some(({ hash }) => hash === signedHead) ? history : [];
 }
 
+/** Where somebody gone had moved the branch on to, when the servers no longer tell: the merge was prepared without that. */
+async function readLostHead(
+  pool: GitServerPool,
+  branch: MergeBranch,
+  refsToKeep: readonly PlacedRef[],
+): Promise<MergeFlow["lostHead"]> {
+  const commitId = refsToKeep.find(({ name }) => name === refNameOf(branch))?.commitId;
+  if (commitId === undefined || commitId === branch.head || !(await isBuiltOn(commitId, branch.head, pool)))
+    return undefined;
+  const objects = await getPackableObjects(pool, commitId, [branch.head]);
+  if (!objects)
+    throw new Error(
+      `A former maintainer had moved ${branch.name} on to ${shortCommitId(commitId)}, which can't be fetched now. Nothing was changed. Try again later.`,
+    );
+  return { commitId, objects };
+}
+
 /** Everything that moving the branch takes. */
 export async function buildMergeFlow(
   { pr, patches, repo, pool, branch, issues, base }: MergeScene,
@@ -82,12 +100,14 @@ export async function buildMergeFlow(
   let push: TakenPush | undefined;
   // Whoever leaves the page now still wants all servers to get the merge, and to know that it counts.
   let letGo = () => {};
+  const refsToKeep = await readRefsToKeep(repo, currentStateEvent, pool);
 
   return {
     identifier: repo.identifier,
     branch,
     currentStateEvent,
-    refsToKeep: await readRefsToKeep(repo, currentStateEvent, pool),
+    refsToKeep,
+    lostHead: await readLostHead(pool, branch, refsToKeep),
     lostState: lostStates[0],
     account,
     rootEventId: pr.id,

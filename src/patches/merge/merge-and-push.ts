@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { isStatusEvent, MergedStatusFactory } from "@/events/items/status-event";
 import { assertFastForward } from "@/git/commit-graph";
+import { shortCommitId } from "@/git/objects/commit-ids";
 import type { GitIdentity } from "@/git/objects/commit-objects";
 import type { PackableObject } from "@/git/objects/git-objects";
 import { messageOf } from "@/lib/error-message";
@@ -25,22 +26,36 @@ export class UnmarkedMergeError extends Error {
   }
 }
 
+/** Signs where the branch is from now on, and pushes. */
+async function moveBranchTo(flow: MergeFlow, newTip: string, objects: readonly PackableObject[]) {
+  const { branch, onStep, onEvent } = flow;
+  const announced = await announceBranch(flow, newTip);
+  onStep?.("pushing");
+  const refUpdate = { refName: refNameOf(branch), oldHash: branch.head, newHash: newTip };
+  await flow.pushObjects(objects, refUpdate, announced.state);
+  onEvent?.(announced.state);
+  return announced;
+}
+
 /** Moves the branch to a new tip: signs the state, pushes, and tells that the item is merged. */
 async function publishDefaultBranchUpdate(
   flow: MergeFlow,
   newTip: string,
   objects: readonly PackableObject[],
 ): Promise<BranchUpdateResult> {
-  const { account, itemCoords, memberCoords, currentStateEvent, branch, onStep, onEvent } = flow;
+  const { account, itemCoords, memberCoords, currentStateEvent, branch, lostHead, onStep, onEvent } = flow;
   if (!branch.isDefault && !currentStateEvent) {
     throw new Error("Cannot safely update a non-default branch without the current repository state.");
   }
+  if (lostHead) {
+    const { state } = await moveBranchTo(flow, lostHead.commitId, lostHead.objects);
+    await flow.broadcastStateBroadly(state);
+    throw new Error(
+      `Not merged yet: a former maintainer had moved ${branch.name} on to ${shortCommitId(lostHead.commitId)}, which the git servers had lost. It is there again. Check again to build on that.`,
+    );
+  }
   assertFastForward(objects, branch.head, newTip);
-  const announced = await announceBranch(flow, newTip);
-  onStep?.("pushing");
-  const refUpdate = { refName: refNameOf(branch), oldHash: branch.head, newHash: newTip };
-  await flow.pushObjects(objects, refUpdate, announced.state);
-  onEvent?.(announced.state);
+  const announced = await moveBranchTo(flow, newTip, objects);
 
   onStep?.("publishing-status");
   const item = { id: flow.rootEventId, pubkey: flow.rootAuthorPubkey, kind: flow.rootKind };
