@@ -77,6 +77,14 @@ test.each([
   },
 );
 
+test("a lead who pushed last can go though only somebody is left who came after that: nobody merges until they lead", async () => {
+  states.all = [signedMain(A, MAIN, 500)];
+  const own = announcement(A, "M A 10 | m B 1500");
+  const repo = repositoryOf(A, own, announcement(B, "M A 1600 | m B 1600"));
+  const ended = announcement(A, "M A 10 1700 | m B 1500", 2000);
+  expect((await readRepairedBranches(repo, own, ended, async () => undefined)).problem).toBeUndefined();
+});
+
 test("who was removed, and leads on alone, is told what was pushed since and their own git server lacks", async () => {
   states.all = [signedMain(A, MAIN)];
   const own = announcement(B, `M A 10 | m B 10 | clone ${ofBen}`);

@@ -217,9 +217,14 @@ export async function readRepairedBranches(
   const change = branchesAfterChange(states, before, after);
   const latest = newestStateOf(before, states);
   const next = newestStateOf(after, states);
-  // The next merge keeps what somebody pushed who is gone only as long as their records tell that they belonged here.
+  // The next merge keeps what somebody pushed who is gone only as long as their records tell that they belonged here. Whoever
+  // carries a repository on that nobody maintains goes by its git servers.
   const { left } = team;
-  const isGoing = latest?.pubkey === pubkey && left?.confirmedMaintainers.includes(pubkey) === false;
+  const isGoing =
+    latest?.pubkey === pubkey &&
+    left !== undefined &&
+    left.confirmedMaintainers.length > 0 &&
+    !left.confirmedMaintainers.includes(pubkey);
   const isLastToSign =
     isGoing && branchesAfterChange(states, before, left.confirmedMaintainers).kind !== "stay";
   if (isLastToSign && !findEarlierStates(left).ofTeam.includes(latest))

@@ -64,8 +64,7 @@ test.each<[what: string, servers: (Refs | undefined)[], kept: Refs]>([
     refs: refs && served(refs),
     isOfLead: false,
   }));
-  const found = findRefsToKeep(latest, copies, signedBy([atOnce, later]));
-  const elsewhere = found.filter(({ commitId, ifBuiltOn }) => ifBuiltOn !== commitId); // no server has the others
+  const elsewhere = findRefsToKeep(latest, copies, signedBy([atOnce, later]));
   const next = await RepositoryStateFactory.takeOver("docs", latest, elsewhere, []);
   const refs = getStateRefs(sampleEvent(next)).map(({ name, commitId }) => [name, commitId]);
   expect(Object.fromEntries(refs)).toEqual(kept);

@@ -112,6 +112,8 @@ interface RefToKeep extends PlacedRef {
 export interface SignedBranches {
   /** Those of people who belonged here as they signed. */
   readonly ofTeam: readonly NostrEvent[];
+  /** The newest of these whose author was a maintainer then without a doubt. */
+  readonly lastCertain?: NostrEvent | undefined;
   /** Of whom somebody lists who never belonged here. Many git servers go by the lists alone, and follow them. */
   readonly ofInvited: readonly NostrEvent[];
   /** When somebody deleted their copy or ended their role. */
@@ -146,7 +148,7 @@ function hasOnly(refs: ServedCopy["refs"], state: NostrEvent): boolean {
 export function findRefsToKeep(
   latest: NostrEvent | undefined,
   copies: readonly ServedCopy[],
-  { ofTeam, ofInvited, leftAt }: SignedBranches,
+  { ofTeam, lastCertain, ofInvited, leftAt }: SignedBranches,
 ): RefToKeep[] {
   const keyOf = ({ name, ...place }: PlacedRef) => `${name} ${objectIdOf(place)}`;
   const signed = new Map((latest ? getStateRefs(latest) : []).map((ref) => [ref.name, ref]));
@@ -175,12 +177,13 @@ export function findRefsToKeep(
   const served = telling.flatMap((copy) =>
     Array.from(copy.refs ?? [], ([name, place]) => ({ ref: { name, ...place }, copy })),
   );
-  // Servers go back to older branches when somebody is gone, or follow somebody else, and drop what the team had pushed there.
-  const newest = newestEventOf(since);
-  const mayBeDropped =
-    newest &&
-    (witnesses.length < telling.length || (latest && !isDatedAhead(newest) && isNewerEvent(newest, latest)));
-  const dropped = mayBeDropped ? getStateRefs(newest).map((ref) => ({ ref, copy: undefined })) : [];
+  // A server that follows somebody else has dropped what the team had pushed there. Others go back to what counts as soon as
+  // whoever signed last is gone.
+  const hasFollowedOthers = witnesses.length < telling.length;
+  const hasGoneBack =
+    latest && lastCertain && !isDatedAhead(lastCertain) && isNewerEvent(lastCertain, latest);
+  const newest = hasFollowedOthers ? newestEventOf(since) : hasGoneBack ? lastCertain : undefined;
+  const dropped = newest ? getStateRefs(newest).map((ref) => ({ ref, copy: undefined })) : [];
   const agreeing = groupBy(
     [...served, ...dropped].filter(({ ref }) => isBranchOrTag(ref)),
     ({ ref }) => keyOf(ref),

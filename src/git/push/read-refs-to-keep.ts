@@ -11,7 +11,7 @@ import {
   servedCopies,
 } from "@/events/repository/standing-branches";
 import type { PlacedRef } from "@/events/repository/state-event";
-import { isDatedAhead, MOST_CLOCK_LEAD_SECONDS, unixNow } from "@/lib/newest-first";
+import { isDatedAhead, MOST_CLOCK_LEAD_SECONDS, newestEventOf, unixNow } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
 import { deletionTombstones } from "@/nostr/event-store";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
@@ -120,19 +120,28 @@ export function findEarlierStates(repo: RepositoryView): SignedBranches {
     recordsBy(repo, pubkey).some(({ subject }) => subject !== pubkey && wasHere(subject));
   const hasBelonged = (pubkey: string) =>
     provenSpans(roleHistory, "m", pubkey).length > 0 || hasAnswered(pubkey);
+  // Who was invited by a clock that runs ahead may have signed before that time, by their own.
+  const timesOf = ({ created_at }: NostrEvent) => [created_at, created_at + MOST_CLOCK_LEAD_SECONDS];
+  const isCertain = (state: NostrEvent) =>
+    timesOf(state).some((time) => isMaintainerAt(roleHistory, state.pubkey, time));
   const isOfTeam = (state: NostrEvent) => {
     const { pubkey, created_at } = state;
-    // Who was invited by a clock that runs ahead may have signed before that time, by their own.
-    const times = [created_at, created_at + MOST_CLOCK_LEAD_SECONDS];
-    if (times.some((time) => isMaintainerAt(roleHistory, pubkey, time))) return true;
+    if (isCertain(state)) return true;
     const end = leftAt(repo, pubkey);
     if (!isDatedAhead(state))
-      return end !== undefined && created_at <= end && times.some((time) => isListedAt(pubkey, time));
+      return (
+        end !== undefined && created_at <= end && timesOf(state).some((time) => isListedAt(pubkey, time))
+      );
     // Such a date doesn't tell when that was. Who leads apart now, and is still listed, may have signed before.
     return isListedAt(pubkey, end ?? unixNow()) && (end !== undefined || hasBelonged(pubkey));
   };
   const ofInvited = states.filter(
     ({ pubkey }) => repo.invitedMaintainers.includes(pubkey) && !hasBelonged(pubkey),
   );
-  return { ofTeam: states.filter(isOfTeam), ofInvited, leftAt: (pubkey) => leftAt(repo, pubkey) };
+  return {
+    ofTeam: states.filter(isOfTeam),
+    lastCertain: newestEventOf(states.filter(isCertain)),
+    ofInvited,
+    leftAt: (pubkey) => leftAt(repo, pubkey),
+  };
 }

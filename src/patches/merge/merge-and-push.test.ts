@@ -194,6 +194,21 @@ test("what others sign during a merge is kept, whenever it comes to light", asyn
   await expect(merge({ findStates: findLater })).rejects.toThrow("Somebody else changed main");
 });
 
+test("a branch that git servers have taken back is where a former maintainer had pushed it before anything is merged", async () => {
+  const lostHead = { commitId: "c".repeat(40), objects: [tip] };
+  await expect(merge({ lostHead })).rejects.toThrow("had moved main on to cccccccc");
+  expect(log).toEqual([
+    "- building",
+    "sign 30618",
+    "- publishing-state",
+    "grasp 30618",
+    "- pushing",
+    "push 1 refs/heads/main true",
+    "show 30618",
+    "broadcast 30618",
+  ]);
+});
+
 test("a merge that its maintainer doesn't sign as merged is on the branch, and everybody gets the new state", async () => {
   const refusing = flow().account;
   const sign: typeof refusing.sign = async (template) => {
