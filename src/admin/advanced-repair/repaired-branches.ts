@@ -184,7 +184,7 @@ async function readForeignBranches(
 }
 
 const NO_RECORD_LEFT =
-  "You were the last to sign the branches, and nothing would tell any more that you maintained the repository: the next merge would take away what you pushed. Keep the record about you, and end it. If there is none, choose the lead on this page first.";
+  "You were the last to sign the branches, and nothing would tell any more that you maintained the repository: the next merge would take away what you pushed. Keep the record about you, and end it; if there is none, choose the lead on this page first. Or wait: once another maintainer has merged or pushed something, this can be done.";
 
 const shortName = ({ name }: PlacedRef) => shortRefName(name);
 
