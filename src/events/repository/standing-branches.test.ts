@@ -10,7 +10,7 @@ import { getStateRefs, RepositoryStateFactory } from "./state-event";
 type Refs = Record<string, string>;
 const signed = (created_at: number, refs: Refs) =>
   sampleEvent({ kind: 30618, created_at, tags: [["d", "docs"], ...Object.entries(refs)] });
-const served = (refs: Refs) =>
+const servedRefs = (refs: Refs) =>
   new Map(
     Object.entries(refs).flatMap(([name, commitId]) => (isRefName(name) ? [[name, { commitId }]] : [])),
   );
@@ -61,7 +61,7 @@ test.each<[what: string, servers: (Refs | undefined)[], kept: Refs]>([
 ])("the next state keeps what somebody gone had pushed: %s", async (_, servers, kept) => {
   const copies = servers.map((refs, place) => ({
     cloneUrl: `https://${place}.example/${npubEncode(A)}/docs.git`,
-    refs: refs && served(refs),
+    refs: refs && servedRefs(refs),
     isOfLead: false,
   }));
   const elsewhere = findRefsToKeep(latest, copies, signedBy([atOnce, later]));
@@ -73,7 +73,7 @@ test.each<[what: string, servers: (Refs | undefined)[], kept: Refs]>([
 test("what somebody gone had pushed is kept though the copies of who came since lack it, but nothing that these bring along", () => {
   const copy = (owner: string, refs: Refs) => ({
     cloneUrl: `https://one.example/${npubEncode(owner)}/docs.git`,
-    refs: served({ ...latestRefs(), ...refs }),
+    refs: servedRefs({ ...latestRefs(), ...refs }),
     isOfLead: owner === A,
   });
   const before = { "refs/heads/dev": "0" }; // they had been here once
@@ -85,14 +85,32 @@ test("what somebody gone had pushed is kept though the copies of who came since 
   ]);
 });
 
-test.each([
-  ["a colleague’s server lacks a branch", latestRefs(), { "refs/heads/main": "1" }, ["refs/heads/dev"]],
-  ["nobody knows yet what it has", latestRefs(), undefined, []],
-  ["no server answers", {}, {}, []],
-])("branches go with whose servers alone have them: %s", (_, own, ofColleague, expected) => {
-  const copies = [A, B].map((pubkey) => ({ pubkey, value: pubkey, createdAt: 1 }));
-  const refsAt = (cloneUrl: string) => (cloneUrl === A ? served(own) : ofColleague && served(ofColleague));
-  expect(findRefsOnlyAt(A, latest, copies, refsAt)).toEqual(expected);
+test.each<[what: string, own: Refs, ofColleagues: (Refs | undefined)[], isLead: boolean, lost: string[]]>([
+  [
+    "no colleague’s server has one",
+    latestRefs(),
+    [{ "refs/heads/main": "1" }, {}],
+    false,
+    ["refs/heads/dev"],
+  ],
+  ["a colleague’s server has all", latestRefs(), [latestRefs(), {}], false, []],
+  [
+    "one who stays alone would lack one",
+    latestRefs(),
+    [latestRefs(), { "refs/heads/main": "1" }],
+    true,
+    ["refs/heads/dev"],
+  ],
+  ["nobody knows yet what a server has", latestRefs(), [undefined], true, []],
+  ["no server answers", {}, [{}], false, []],
+])("whoever deletes their copy takes branches along: %s", (_, own, ofColleagues, isLead, expected) => {
+  const served = [own, ...ofColleagues].map((refs) => refs && servedRefs(refs));
+  const copies = served.map((_, place) => ({
+    pubkey: [A, B, C][place] ?? "",
+    value: `${place}`,
+    createdAt: 1,
+  }));
+  expect(findRefsOnlyAt(A, latest, copies, (cloneUrl) => served[Number(cloneUrl)], isLead)).toEqual(expected);
 });
 
 function latestRefs(): Refs {

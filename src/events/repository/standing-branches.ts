@@ -46,14 +46,16 @@ export const isBranchOrTag = ({ name }: Pick<PlacedRef, "name">) =>
   (branchName(name) ?? tagName(name)) !== undefined;
 
 /**
- * The signed branches and tags that only the git servers of one maintainer have, who takes them along. Nothing while some
- * other server hasn't told.
+ * The signed branches and tags that the git servers of one maintainer have, who takes them along, and those of the others
+ * lack. Nothing while one of these hasn't told.
  */
 export function findRefsOnlyAt(
   owner: string,
   state: NostrEvent | undefined,
   provenance: RepositoryView["cloneUrlProvenance"],
   refsAt: (cloneUrl: string) => ServedCopy["refs"],
+  /** Whoever stays goes on with their own copy: what a single one of them lacks, they lose. */
+  isLead: boolean,
 ): RefName[] {
   const ofOthers = provenance.filter(({ pubkey }) => pubkey !== owner);
   if (!state || ofOthers.some(({ value }) => refsAt(value) === undefined)) return [];
@@ -61,10 +63,11 @@ export function findRefsOnlyAt(
     new Set(
       copies.flatMap(({ value }) => Array.from(refsAt(value)?.values() ?? [], ({ commitId }) => commitId)),
     );
-  const elsewhere = commitsAt(ofOthers);
+  const byPerson = [...groupBy(ofOthers, ({ pubkey }) => pubkey).values()];
+  const remaining = (isLead && byPerson.length > 0 ? byPerson : [ofOthers]).map(commitsAt);
   const here = commitsAt(provenance.filter(({ pubkey }) => pubkey === owner));
   return getStateRefs(state).flatMap(({ name, commitId }) =>
-    here.has(commitId) && !elsewhere.has(commitId) ? name : [],
+    here.has(commitId) && remaining.some((commits) => !commits.has(commitId)) ? name : [],
   );
 }
 

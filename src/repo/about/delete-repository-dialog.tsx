@@ -86,6 +86,7 @@ function DeletionForm({
   const { git } = useRepoContext();
   const { repoState } = useRepoState();
   const servers = usePoolStatePart(git, ({ urls }) => urls);
+  const isLead = repo.leadResolution.leadMaintainer === announcement.pubkey;
   const onlyHere = findRefsOnlyAt(
     announcement.pubkey,
     repoState?.event,
@@ -95,9 +96,9 @@ function DeletionForm({
       // One that is down for good must not keep this from being said.
       return server?.infoRefs?.refs ?? (hasFailed(server) ? new Map() : undefined);
     },
+    isLead,
   );
   const hasColleagues = repo.confirmedMaintainers.some((pubkey) => pubkey !== announcement.pubkey);
-  const isLead = repo.leadResolution.leadMaintainer === announcement.pubkey;
   const losing = membersOnlyThrough(repo, announcement.pubkey);
 
   /** Wherever the announcement may have been sent, or it would go on being found there. */
@@ -166,11 +167,11 @@ function DeletionForm({
             )}
             {hasColleagues && onlyHere.length > 0 && (
               <p>
-                Of the git servers that answer,{" "}
                 <strong>
-                  only yours have <Names>{onlyHere.map(shortRefName)}</Names>
+                  {isLead ? "Not every" : "No"} git server of the other maintainers has{" "}
+                  <Names>{onlyHere.map(shortRefName)}</Names>
                 </strong>
-                . The other maintainers may lose that unless somebody pushes it to theirs first.
+                . They may lose that unless somebody pushes it there first.
               </p>
             )}
           </div>
