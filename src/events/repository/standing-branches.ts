@@ -115,8 +115,8 @@ interface RefToKeep extends PlacedRef {
 export interface SignedBranches {
   /** Those of people who belonged here as they signed. */
   readonly ofTeam: readonly NostrEvent[];
-  /** The newest of these whose author was a maintainer then without a doubt. */
-  readonly lastCertain?: NostrEvent | undefined;
+  /** The newest of these whose author has left since, and maintained the repository then without a doubt. */
+  readonly lastOfGone?: NostrEvent | undefined;
   /** Of whom somebody lists who never belonged here. Many git servers go by the lists alone, and follow them. */
   readonly ofInvited: readonly NostrEvent[];
   /** When somebody deleted their copy or ended their role. */
@@ -151,7 +151,7 @@ function hasOnly(refs: ServedCopy["refs"], state: NostrEvent): boolean {
 export function findRefsToKeep(
   latest: NostrEvent | undefined,
   copies: readonly ServedCopy[],
-  { ofTeam, lastCertain, ofInvited, leftAt }: SignedBranches,
+  { ofTeam, lastOfGone, ofInvited, leftAt }: SignedBranches,
 ): RefToKeep[] {
   const keyOf = ({ name, ...place }: PlacedRef) => `${name} ${objectIdOf(place)}`;
   const signed = new Map((latest ? getStateRefs(latest) : []).map((ref) => [ref.name, ref]));
@@ -183,9 +183,8 @@ export function findRefsToKeep(
   // A server that follows somebody else has dropped what the team had pushed there. Others go back to what counts as soon as
   // whoever signed last is gone.
   const hasFollowedOthers = witnesses.length < telling.length;
-  const hasGoneBack =
-    latest && lastCertain && !isDatedAhead(lastCertain) && isNewerEvent(lastCertain, latest);
-  const newest = hasFollowedOthers ? newestEventOf(since) : hasGoneBack ? lastCertain : undefined;
+  const hasGoneBack = latest && lastOfGone && !isDatedAhead(lastOfGone) && isNewerEvent(lastOfGone, latest);
+  const newest = hasFollowedOthers ? newestEventOf(since) : hasGoneBack ? lastOfGone : undefined;
   const dropped = newest ? getStateRefs(newest).map((ref) => ({ ref, copy: undefined })) : [];
   const agreeing = groupBy(
     [...served, ...dropped].filter(({ ref }) => isBranchOrTag(ref)),

@@ -140,7 +140,9 @@ export function findEarlierStates(repo: RepositoryView): SignedBranches {
   );
   return {
     ofTeam: states.filter(isOfTeam),
-    lastCertain: newestEventOf(states.filter(isCertain)),
+    lastOfGone: newestEventOf(
+      states.filter((state) => state.created_at <= (leftAt(repo, state.pubkey) ?? 0) && isCertain(state)),
+    ),
     ofInvited,
     leftAt: (pubkey) => leftAt(repo, pubkey),
   };
