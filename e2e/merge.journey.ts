@@ -204,6 +204,46 @@ export const journeys: Journeys = {
     assert.equal(await git(await clone(world, hedgerow), ["rev-parse", "origin/harvest"]), main);
   },
 
+  "what somebody merged who left is back before the next merge, though servers took it back": async (
+    fixture,
+  ) => {
+    const { world } = fixture;
+    const fork = await clone(world, hedgerow);
+    await commit(fork, "main", [["AUTHORS", "Ada\n", "Name Ada"]]);
+    const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
+    const work = await clone(world, hedgerow);
+    await commit(work, "main", [["NOTES", "Chioma\n", "Take notes"]]);
+    const tip = await git(work, ["rev-parse", "HEAD"]);
+    const findLatest = (kind: number, author?: Person) =>
+      world.graspServers[0]?.relay.stored.query([
+        { kinds: [kind], "#d": ["hedgerow"], ...(author && { authors: [author.pubkey] }) },
+      ])[0];
+    const [current, announcement] = [findLatest(30618), findLatest(30617, chioma)];
+    assert(current && announcement);
+    const left = Math.floor(Date.now() / 1000) - 60;
+    const refs = current.tags.map((tag) => (tag[0] === "refs/heads/main" ? ["refs/heads/main", tip] : tag));
+    const ended = announcement.tags.map((tag) =>
+      tag[0] === "m" && tag[1] === chioma.pubkey ? [...tag, `${left}`] : tag,
+    );
+    for (const server of world.graspServers) {
+      for (const owner of [ada, person("ben"), chioma]) {
+        const folder = await server.git.repository(`${owner.npub}/hedgerow.git`);
+        await git(work, ["push", "-qf", folder, "HEAD:refs/heads/gone"]);
+        await git(folder, ["update-ref", "-d", "refs/heads/gone"]);
+      }
+      server.relay.publish(chioma.sign({ ...current, created_at: left - 60, tags: refs }));
+      server.relay.publish(chioma.sign({ ...announcement, created_at: left, tags: ended }));
+    }
+
+    const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
+    await confirm(page, "Merge", "Confirm merge");
+    await panel.getByText(`moved main on to ${tip.slice(0, 8)}`).waitFor();
+    await panel.getByRole("button", { name: "Recheck" }).click();
+    await confirm(page, "Merge", "Confirm merge");
+    await panel.getByText("PR merged into main").waitFor();
+    assert.equal(await git(await clone(world, hedgerow), ["rev-parse", "origin/main^1"]), tip);
+  },
+
   "a pull request from a fork lands on every server as git itself would merge it": async (fixture) => {
     const { world } = fixture;
     const issue = elif.sign({ kind: 1621, tags: itemTags(hedgerow, "Nobody knows who made this") });
