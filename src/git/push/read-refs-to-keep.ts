@@ -138,11 +138,17 @@ export function findEarlierStates(repo: RepositoryView): SignedBranches {
   const ofInvited = states.filter(
     ({ pubkey }) => repo.invitedMaintainers.includes(pubkey) && !hasBelonged(pubkey),
   );
+  // Whoever led apart then, or followed such a lead, pushed to that repository.
+  const wasPushedHere = ({ pubkey, created_at }: NostrEvent) => {
+    const leads = recordsBy(repo, pubkey).filter(
+      (record) => record.role === "M" && roleRecordStateAt(record, created_at) === "active",
+    );
+    return leads.length === 0 || leads.some(({ subject }) => confirmedMaintainers.includes(subject));
+  };
+  const ofGone = states.filter((state) => state.created_at <= (leftAt(repo, state.pubkey) ?? 0));
   return {
     ofTeam: states.filter(isOfTeam),
-    lastOfGone: newestEventOf(
-      states.filter((state) => state.created_at <= (leftAt(repo, state.pubkey) ?? 0) && isCertain(state)),
-    ),
+    lastOfGone: newestEventOf(ofGone.filter((state) => isCertain(state) && wasPushedHere(state))),
     ofInvited,
     leftAt: (pubkey) => leftAt(repo, pubkey),
   };
