@@ -198,7 +198,7 @@ export const journeys: Journeys = {
     }
 
     const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
-    await panel.getByText("Whoever signed harvest doesn’t maintain this repository any more").waitFor();
+    await panel.getByText("Somebody who no longer maintains this repository pushed harvest").waitFor();
     await confirm(page, "Merge", "Confirm merge");
     await panel.getByText("PR merged into main").waitFor();
     assert.equal(await git(await clone(world, hedgerow), ["rev-parse", "origin/harvest"]), main);

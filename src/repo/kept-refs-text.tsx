@@ -6,8 +6,9 @@ import { Names } from "@/ui/name";
 export function KeptRefsText({ refs, act }: { refs: readonly PlacedRef[]; act: string }) {
   return (
     <p>
-      Whoever signed <Names>{refs.map(({ name }) => shortRefName(name))}</Names> doesn’t maintain this
-      repository any more. {act} signs that as well, as the git servers have it.
+      Somebody who no longer maintains this repository pushed{" "}
+      <Names>{refs.map(({ name }) => shortRefName(name))}</Names>. {act} signs that in your name, so that it
+      stays.
     </p>
   );
 }

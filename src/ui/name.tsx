@@ -21,14 +21,14 @@ export function Name({ children, className }: { children: string; className?: st
 
 const MOST_NAMES = 5;
 
-/** The first few names of a list, and how many more there are. */
+/** The names in a sentence; of a long list the first few, and how many more there are. */
 export function Names({ children: names }: { children: readonly string[] }) {
   const more = names.length - MOST_NAMES;
   return (
     <strong className="font-medium wrap-anywhere">
       {names.slice(0, MOST_NAMES).map((name, position) => (
         <Fragment key={name}>
-          {position > 0 && ", "}
+          {position > 0 && (position === names.length - 1 ? " and " : ", ")}
           {nameText(name)}
         </Fragment>
       ))}

@@ -265,7 +265,7 @@ export function UnsignedCommitsNotice({
 /** The next state names all branches and tags: what it left out, servers would drop. */
 export function KeptRefsNotice({ refs }: { refs: readonly PlacedRef[] }) {
   return (
-    <Notice title="Branches and tags of somebody who has left stay.">
+    <Notice title="What a former maintainer pushed stays.">
       <KeptRefsText refs={refs} act="A merge" />
     </Notice>
   );
