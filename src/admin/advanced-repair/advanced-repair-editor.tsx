@@ -1,6 +1,6 @@
 import { Plus } from "lucide-react";
 import type { NostrEvent } from "nostr-tools/pure";
-import { type ReactNode, useDeferredValue, useId, useMemo, useRef, useState } from "react";
+import { type ReactNode, type Ref, useDeferredValue, useId, useMemo, useRef, useState } from "react";
 import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveOwnCopy } from "@/events/authority/resolve-repository";
@@ -111,7 +111,14 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
   const change = (key: number, changed: Partial<RoleRecordDraft>) =>
     setDrafts(drafts.map((draft) => (draft.key === key ? { ...draft, ...changed } : draft)));
   const copy = useMemo(() => resolveOwnCopy(repo, announcement), [repo, announcement]);
+  const [hasChosenLead, setHasChosenLead] = useState(false);
+  const previewHeading = useRef<HTMLHeadingElement>(null);
+  const showPreview = () => {
+    previewHeading.current?.scrollIntoView({ block: "start" });
+    previewHeading.current?.focus({ preventScroll: true });
+  };
   const chooseLead = (lead: string) => {
+    setHasChosenLead(true);
     const tags = recordsUnderLead(announcement, lead, repo, unixNow());
     setDrafts(draftsOf({ tags }).map((draft) => ({ ...draft, key: nextKey.current++ })));
   };
@@ -121,7 +128,13 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
     <div className="space-y-6">
       {copy && (
         <Part title="Who leads the repository">
-          <LeadChoice copy={copy} open={repo} onChoose={chooseLead} />
+          <LeadChoice
+            copy={copy}
+            open={repo}
+            hasChosen={hasChosenLead}
+            onChoose={chooseLead}
+            onShowPreview={showPreview}
+          />
         </Part>
       )}
       <Part title="Carried over unchanged">
@@ -164,7 +177,7 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
           Add role record
         </Button>
       </Part>
-      <Part title="Preview of the replacement">
+      <Part title="Preview of the replacement" headingRef={previewHeading}>
         {"refusal" in preview ? (
           <p role="alert" className="text-sm text-danger">
             {preview.refusal}
@@ -216,11 +229,20 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
   );
 }
 
-function Part({ title, children }: { title: string; children: ReactNode }) {
+function Part({
+  title,
+  headingRef,
+  children,
+}: {
+  title: string;
+  /** For a heading that a press leads to. */
+  headingRef?: Ref<HTMLHeadingElement>;
+  children: ReactNode;
+}) {
   const id = useId();
   return (
     <section aria-labelledby={id} className="space-y-3">
-      <h2 id={id} className="text-lg font-semibold">
+      <h2 ref={headingRef} id={id} tabIndex={-1} className="scroll-mt-20 text-lg font-semibold">
         {title}
       </h2>
       {children}

@@ -5,23 +5,20 @@ import { UserName } from "@/identity/people/user-link";
 import { Button } from "@/ui/controls/button";
 import { predecessorsOf } from "../membership/lead-handover";
 
-const HAND_OVER =
-  "To hand over the lead, the new lead goes first: they choose to lead here, and publish. Then you choose them here. The other way round, nobody maintains the repository until they have answered.";
-const GO_ON_TOGETHER =
-  "Your copy has no lead now, but there is somebody who leads already. Choose them to go on together.";
-const BEGIN_TO_LEAD =
-  "Your copy has no lead now. Whoever is to lead chooses that here first, and publishes. Then the others choose them.";
-
 /** For whoever hands over the lead or takes it, and for repositories whose lead is gone or that never had one. */
 export function LeadChoice({
   copy,
   open,
+  hasChosen,
   onChoose,
+  onShowPreview,
 }: {
   copy: RepositoryView;
   /** The repository on the page. */
   open: RepositoryView;
+  hasChosen: boolean;
   onChoose: (lead: string) => void;
+  onShowPreview: () => void;
 }) {
   const { selectedMaintainer: self, leadResolution } = copy;
   const { leadMaintainer: lead } = leadResolution;
@@ -29,6 +26,22 @@ export function LeadChoice({
   const predecessors = lead === undefined ? [] : predecessorsOf(copy, lead);
   const notFollowing = others.filter((pubkey) => predecessors.includes(pubkey));
   const mayLead = mayBecomeLead(copy, self);
+  const advice = () => {
+    if (lead === undefined && others.length > 0)
+      return "Your copy has no lead now, but somebody has already taken over. Choose them to go on together.";
+    if (lead === undefined && mayLead)
+      return "Your copy has no lead now. One of you takes over: they choose “You lead” and publish. Then the others choose them here.";
+    if (lead === undefined) return "Your copy has no lead now.";
+    if (others.length > 0) return "Choose who is to lead the repository.";
+    if (lead === self)
+      return "To hand over the lead, first ask the new lead to choose “You lead” on this page and publish. Then you choose them here.";
+    return (
+      <>
+        <UserName pubkey={lead} /> leads this repository.
+        {mayLead && " To take over, choose “You lead” and publish. Then ask them to choose you here."}
+      </>
+    );
+  };
   return (
     <>
       {lead === self && notFollowing.length > 0 ? (
@@ -37,9 +50,7 @@ export function LeadChoice({
           well.
         </p>
       ) : (
-        <p className="text-sm text-muted">
-          {lead !== undefined ? HAND_OVER : others.length > 0 ? GO_ON_TOGETHER : BEGIN_TO_LEAD}
-        </p>
+        <p className="text-sm text-muted">{advice()}</p>
       )}
       {(others.length > 0 || mayLead) && (
         <>
@@ -62,8 +73,19 @@ export function LeadChoice({
               </Button>
             )}
           </div>
-          <p className="text-sm text-muted">
-            This fills in the role records below. Nothing is published before you have looked through them.
+          {/* All that has changed may be out of view. */}
+          <p role="status" className="text-sm text-muted">
+            {hasChosen ? (
+              <>
+                The role records below are filled in, but not published yet.{" "}
+                <button type="button" className="text-accent underline" onClick={onShowPreview}>
+                  Look at the preview
+                </button>
+                , then publish.
+              </>
+            ) : (
+              "This fills in the role records below, for you to look through before you publish."
+            )}
           </p>
         </>
       )}
