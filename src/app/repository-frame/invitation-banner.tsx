@@ -34,7 +34,7 @@ export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProp
               {isInvited ? `You’re invited to maintain ${repo.name}` : `You moderate ${repo.name}`}
             </strong>
             {inviters.length > 0 && (
-              <span className="inline-flex flex-wrap items-center gap-x-2 text-muted">
+              <span className="inline-flex min-w-0 flex-wrap items-center gap-x-2 text-muted">
                 {isInvited ? "Invited by" : "Assigned by"}
                 {inviters.map((pubkey) => (
                   <UserLink key={pubkey} pubkey={pubkey} avatarSize="xs" />
