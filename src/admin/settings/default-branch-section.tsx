@@ -1,4 +1,4 @@
-import { GitBranch } from "lucide-react";
+import { ChevronDown, GitBranch } from "lucide-react";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import {
@@ -43,6 +43,7 @@ export function DefaultBranchSection({ branches, current, chosen, onChoose }: De
             <Button variant="outline" className="max-w-full">
               <GitBranch aria-hidden />
               <Name>{chosen || "Select branch…"}</Name>
+              <ChevronDown aria-hidden />
             </Button>
           </DropdownMenuTrigger>
           <DropdownMenuContent align="start" className="max-h-80 overflow-y-auto">
