@@ -62,7 +62,7 @@ function Confirmation({
     <>
       <AlertDialogHeader>
         <AlertDialogTitle>Publish rewritten role records?</AlertDialogTitle>
-        <AlertDialogDescription>
+        <AlertDialogDescription className="text-left">
           This rewrites your signed membership history for {identifier}. Other clients resolve authority from
           what you publish, not from this preview. Every non-membership tag is carried over, the repository
           keeps its present name and description, and the deprecated maintainers projection is regenerated

@@ -96,7 +96,7 @@ function ConfirmedButton({
         <AlertDialogHeader>
           <AlertDialogTitle>{title}</AlertDialogTitle>
           <AlertDialogDescription asChild>
-            <div className="space-y-2">{children}</div>
+            <div className="space-y-2 text-left">{children}</div>
           </AlertDialogDescription>
         </AlertDialogHeader>
         <AlertDialogFooter>

@@ -139,7 +139,7 @@ function DeletionForm({
       <AlertDialogHeader>
         <AlertDialogTitle>Delete repository?</AlertDialogTitle>
         <AlertDialogDescription asChild>
-          <div className="space-y-2">
+          <div className="space-y-2 text-left">
             <p>
               <strong>This may permanently delete all your repository data.</strong> Servers are asked to
               remove “{repo.identifier}”. Those that do may delete its issues, pull requests and commit
