@@ -14,7 +14,9 @@ export function AboutSection({
   children: ReactNode;
 }) {
   return (
-    <section className={mergeClassNames("min-w-0 border-t", compact ? "pt-3" : "pt-4")}>
+    <section
+      className={mergeClassNames("min-w-0 border-t first:border-t-0 first:pt-0", compact ? "pt-3" : "pt-4")}
+    >
       <h3 className={mergeClassNames("mb-2 font-medium", compact ? "text-xs text-muted" : "text-base")}>
         {title}
       </h3>
