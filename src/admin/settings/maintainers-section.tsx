@@ -345,10 +345,15 @@ function PeopleList({ label, pubkeys, dimmed = [], children }: PeopleListProps) 
   );
 }
 
+/** More people than that don't fit behind a name. */
+const MOST_BEHIND_NAME = 4;
+
 function ListedBy({ label = "Listed by", pubkeys }: { label?: string; pubkeys: readonly string[] }) {
   if (pubkeys.length === 0) return <span className="text-sm text-muted">Not listed yet</span>;
   return (
-    <span className="inline-flex min-w-0 flex-wrap items-center gap-1.5 text-sm text-muted">
+    <span
+      className={`flex min-w-0 flex-wrap items-center gap-1.5 text-sm text-muted ${pubkeys.length > MOST_BEHIND_NAME ? "basis-full pl-7.5" : ""}`}
+    >
       {label}
       {pubkeys.map((pubkey) => (
         <UserLink

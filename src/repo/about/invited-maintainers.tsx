@@ -69,11 +69,17 @@ function InvitedMaintainersList({
   );
 }
 
-/** Stands behind the name, or under it on a phone. */
+/** More people than that don't fit behind a name. */
+const MOST_BEHIND_NAME = 4;
+
+/** Stands behind the name; on a phone, or where it is long, under it. */
 function MaintainerListsLine({ pubkeys }: { pubkeys: readonly string[] }) {
+  const isUnderName = pubkeys.length > MOST_BEHIND_NAME;
   return (
-    <span className="text-xs text-muted max-sm:basis-full max-sm:pl-9.5">
-      <span className="max-sm:hidden">· </span>
+    <span
+      className={`text-xs text-muted ${isUnderName ? "basis-full pl-9.5" : "max-sm:basis-full max-sm:pl-9.5"}`}
+    >
+      {!isUnderName && <span className="max-sm:hidden">· </span>}
       lists {pubkeys.length === 0 && "none"}
       {pubkeys.map((pubkey, position) => (
         <Fragment key={pubkey}>
