@@ -295,7 +295,7 @@ const OwnList = memo(function OwnList({ repo, staged, onStage, isBusy }: RosterE
                 disabled={isBusy}
                 onClick={() => onStage({ ...staged, removed: removed.filter((other) => other !== pubkey) })}
               >
-                <Undo2 aria-hidden />
+                <Undo2 className="max-sm:hidden" aria-hidden />
                 Undo
               </Button>
             </>
@@ -309,7 +309,7 @@ const OwnList = memo(function OwnList({ repo, staged, onStage, isBusy }: RosterE
                 disabled={isBusy || staged.invited.includes(pubkey)}
                 onClick={() => onStage({ ...staged, removed: [...removed, pubkey] })}
               >
-                <X aria-hidden />
+                <X className="max-sm:hidden" aria-hidden />
                 Remove
               </Button>
             </>
@@ -334,7 +334,7 @@ function PeopleList({ label, pubkeys, dimmed = [], children }: PeopleListProps) 
       {pubkeys.map((pubkey) => (
         <li key={pubkey} className="flex min-h-11 flex-wrap items-center justify-end gap-x-2 py-1 pr-1 pl-3">
           <span
-            className={`flex min-h-9 min-w-0 flex-1 basis-32 items-center ${dimmed.includes(pubkey) ? "opacity-70" : ""}`}
+            className={`flex min-h-9 min-w-0 flex-1 basis-28 items-center ${dimmed.includes(pubkey) ? "opacity-70" : ""}`}
           >
             <UserLink pubkey={pubkey} />
           </span>
