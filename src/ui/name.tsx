@@ -25,7 +25,7 @@ const MOST_NAMES = 5;
 export function Names({ children: names }: { children: readonly string[] }) {
   const more = names.length - MOST_NAMES;
   return (
-    <strong className="font-medium wrap-anywhere">
+    <strong className="font-semibold wrap-anywhere">
       {names.slice(0, MOST_NAMES).map((name, position) => (
         <Fragment key={name}>
           {position > 0 && (position === names.length - 1 ? " and " : ", ")}

@@ -212,7 +212,7 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
           Publish replacement…
         </Button>
         <p className="text-sm text-muted">
-          <strong className="font-medium text-ink">Reviewed by you, resolved by everyone.</strong> The
+          <strong className="font-semibold text-ink">Reviewed by you, resolved by everyone.</strong> The
           replacement is signed by your key and published to this repository's relays and the Git index.
           Whether any role in it carries authority is still decided by the reciprocal maintainer resolution
           every client runs.

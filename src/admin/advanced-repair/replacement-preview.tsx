@@ -54,7 +54,7 @@ export function ReplacementPreview({ repo, preview, changes }: ReplacementPrevie
   ].filter((text) => text !== false);
   const projection = template.tags.filter(([name]) => name === "maintainers");
   return (
-    <dl className="space-y-4 text-sm [&_dt]:mb-1 [&_dt]:font-medium">
+    <dl className="space-y-4 text-sm [&_dt]:mb-1 [&_dt]:font-semibold">
       <div>
         <dt>Regenerated maintainers projection</dt>
         <dd>

@@ -25,7 +25,7 @@ export function DangerZone({ repo, announcement, basePath, isBusy }: DangerZoneP
     >
       <div className="flex flex-wrap items-center gap-3">
         <div className="min-w-0 flex-1 basis-72">
-          <h3 className="text-sm font-medium">Delete repository</h3>
+          <h3 className="text-sm font-semibold">Delete repository</h3>
           <p className="text-sm text-muted">
             Delete your repository announcement, including its previous versions. Servers that honor this
             request may permanently delete all repository events and Git data.
@@ -37,7 +37,7 @@ export function DangerZone({ repo, announcement, basePath, isBusy }: DangerZoneP
       </div>
       <div className="flex flex-wrap items-center gap-3 border-t pt-4">
         <div className="min-w-0 flex-1 basis-72">
-          <h3 className="text-sm font-medium">Advanced repair</h3>
+          <h3 className="text-sm font-semibold">Advanced repair</h3>
           <p className="text-sm text-muted">
             Rewrite the raw <code>M</code> / <code>m</code> / <code>o</code> role records of your own
             announcement with a full signed preview — for histories the guided repairs cannot fix.

@@ -66,7 +66,7 @@ export function InfrastructureSection({ repo, announcement, form, onChange }: In
       description="GRASP servers provide git hosting and Nostr relay in one. Alternatively, specify both a relay and a git server manually."
     >
       <div className="space-y-2">
-        <h3 className="text-sm font-medium">GRASP servers</h3>
+        <h3 className="text-sm font-semibold">GRASP servers</h3>
         <p className="text-sm text-muted">
           GRASP servers host your git data and act as relays. Clone and relay URLs are auto-generated from
           your server selection. Adding a new server requires pushing via <code>tavrel</code> afterwards.

@@ -36,7 +36,7 @@ export function LeaveRepository({ repo, basePath, membership, isBusy }: LeaveRep
   return (
     <div className="flex flex-wrap items-center gap-3">
       <div className="min-w-0 flex-1 basis-60">
-        <p className="text-sm font-medium">Leave repository</p>
+        <p className="text-sm font-semibold">Leave repository</p>
         <p className="text-sm text-muted">
           You lose your role, and your copy of the repository leads visitors to the lead’s.
           {textsAfter && !sameTexts(textsAfter, repo) && (

@@ -88,7 +88,7 @@ export function MaintainersSection(props: MaintainersSectionProps) {
       <div className="space-y-4 border-t pt-4">
         {!membership.enabled && membership.failure && (
           <div role="status" className="rounded-md bg-warning-soft px-3 py-2 text-sm">
-            <p className="font-medium">The maintainers can’t be changed right now</p>
+            <p className="font-semibold">The maintainers can’t be changed right now</p>
             <p>
               <RefusalText text={membership.failure.message} basePath={basePath} />
             </p>
@@ -276,7 +276,7 @@ const OwnList = memo(function OwnList({ repo, staged, onStage, isBusy }: RosterE
   const { leadMaintainer: lead } = leadResolution;
   return (
     <div className="space-y-2">
-      <p className="text-sm font-medium">Direct relationships</p>
+      <p className="text-sm font-semibold">Direct relationships</p>
       {lead !== undefined && lead !== selectedMaintainer && (
         <p className="text-sm text-muted">
           <UserName pubkey={lead} /> doesn’t list these people as maintainers, but you do. They keep their
@@ -380,7 +380,7 @@ const ConfirmedMaintainers = memo(function ConfirmedMaintainers({
   const listedBy = listedByMap(confirmedMaintainers, confirmedMaintainers, maintainerEdges);
   return (
     <div className="space-y-2">
-      <h3 className="text-sm font-medium">{isTeam ? "Confirmed maintainers" : "Maintainer"}</h3>
+      <h3 className="text-sm font-semibold">{isTeam ? "Confirmed maintainers" : "Maintainer"}</h3>
       {isTeam && <p className="text-sm text-muted">Resolved from the current recursive maintainer graph.</p>}
       <ul className="space-y-2">
         {confirmedMaintainers.map((pubkey) => (
@@ -401,7 +401,7 @@ function OpenInvitations({ repo }: { repo: RepositoryView }) {
   if (invitations.length === 0) return null;
   return (
     <div className="space-y-2">
-      <h3 className="text-sm font-medium">Invited maintainer{invitations.length !== 1 && "s"}</h3>
+      <h3 className="text-sm font-semibold">Invited maintainer{invitations.length !== 1 && "s"}</h3>
       <ul className="space-y-2">
         {invitations.map(({ recipient, requesters, path }) => (
           <li key={recipient} className="flex min-w-0 flex-wrap items-center gap-x-3 gap-y-1">

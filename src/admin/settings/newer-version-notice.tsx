@@ -22,7 +22,7 @@ export function NewerVersionNotice({ conflicts, newer, onSettle }: NewerVersionN
   if (conflicts.length === 0) return null;
   return (
     <div role="alert" className="space-y-2 rounded-lg border border-warning/40 bg-warning-soft p-4 text-sm">
-      <p className="flex items-center gap-2 font-medium">
+      <p className="flex items-center gap-2 font-semibold">
         <GitMerge aria-hidden className="size-4 text-warning" />
         These settings were saved elsewhere while you were editing. Review the newer version before you save.
       </p>

@@ -50,7 +50,7 @@ export function AnnouncementRepairBanner(props: AnnouncementRepairBannerProps) {
       <div className="mx-auto flex max-w-[1280px] gap-3 px-4 py-2.5">
         <Wrench className="mt-0.5 size-4 shrink-0 text-warning" aria-hidden />
         <div className="min-w-0 space-y-1.5">
-          <h2 className="font-medium">Repository announcement needs repair</h2>
+          <h2 className="font-semibold">Repository announcement needs repair</h2>
           <p>
             {hasSelfDefers
               ? "A self-authored role ends in defer, so its unresolved interval grants no authority."

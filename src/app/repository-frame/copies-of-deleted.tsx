@@ -55,7 +55,7 @@ export function CopiesOfDeleted({ pubkey, identifier }: CopiesOfDeletedProps) {
   const hasOwn = others.length < copies.length;
   return (
     <section aria-labelledby="copies" className="mx-auto max-w-2xl space-y-2 px-4 pb-10">
-      <h2 id="copies" className="font-medium">
+      <h2 id="copies" className="font-semibold">
         {!hasOwn
           ? "Others have copies"
           : others.length > 0

@@ -30,7 +30,7 @@ export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProp
         <UserPlus className="mt-1.5 size-4 shrink-0 text-accent" aria-hidden />
         <div className="min-w-0 flex-1 basis-64 space-y-1">
           <p className="flex min-h-7 flex-wrap items-center gap-x-3 gap-y-1">
-            <strong className="font-medium">
+            <strong className="font-semibold">
               {isInvited ? `You’re invited to maintain ${repo.name}` : `You moderate ${repo.name}`}
             </strong>
             {inviters.length > 0 && (

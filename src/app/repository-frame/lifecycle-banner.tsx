@@ -120,7 +120,7 @@ function Banner({ icon: Icon, title, text }: { icon: LucideIcon; title: ReactNod
       <div className="mx-auto flex max-w-[1280px] gap-3 px-4 py-2.5">
         <Icon className="mt-0.5 size-4 shrink-0 text-warning" aria-hidden />
         <div className="min-w-0">
-          <p className="font-medium">{title}</p>
+          <p className="font-semibold">{title}</p>
           <p className="text-muted">{text}</p>
         </div>
       </div>

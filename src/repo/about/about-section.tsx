@@ -17,7 +17,12 @@ export function AboutSection({
     <section
       className={mergeClassNames("min-w-0 border-t first:border-t-0 first:pt-0", compact ? "pt-3" : "pt-4")}
     >
-      <h3 className={mergeClassNames("mb-2 font-medium", compact ? "text-xs text-muted" : "text-base")}>
+      <h3
+        className={mergeClassNames(
+          "mb-2",
+          compact ? "text-xs font-medium text-muted" : "text-base font-semibold",
+        )}
+      >
         {title}
       </h3>
       {children}
