@@ -67,7 +67,7 @@ export function UserLink({
   const inline = variant === "inline";
   const classes = mergeClassNames(
     inline
-      ? "inline-flex max-w-full min-w-0 items-baseline gap-1"
+      ? "inline-flex max-w-full min-w-0 items-baseline gap-1 *:first:self-center"
       : "inline-flex min-w-0 items-center gap-1.5",
     className,
   );
@@ -76,7 +76,7 @@ export function UserLink({
       <UserAvatar
         pubkey={pubkey}
         size={inline ? "xs" : avatarSize}
-        className={inline ? "size-3.5 self-center" : undefined}
+        className={inline ? "size-3.5" : undefined}
         noHoverCard
       />
       <span
