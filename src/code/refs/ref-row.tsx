@@ -107,8 +107,9 @@ export function FullRefRow({ item, pool, href, aside }: RefRowProps & { href: st
   const Icon = item.isBranch ? GitBranch : Tag;
   return (
     <div ref={ref} className="flex min-w-0 flex-1 flex-col gap-0.5 px-4 py-2.5">
-      {/* Where letters are large, marks go below the name rather than taking its room. */}
-      <div className="flex min-w-0 flex-wrap items-center gap-x-2 gap-y-1">
+      {/* Where letters are large, marks go below the name rather than taking its room. Both lines are as high before all
+          is read, or the rows below would move. */}
+      <div className="flex min-h-6 min-w-0 flex-wrap items-center gap-x-2 gap-y-1">
         <span className="flex min-w-0 max-w-max grow basis-36 items-center gap-2">
           <Icon aria-hidden className="size-4 shrink-0 text-muted" />
           <Link
@@ -133,7 +134,7 @@ export function FullRefRow({ item, pool, href, aside }: RefRowProps & { href: st
           <CiMark id={item.hash} inColumn />
         </span>
       </div>
-      <div className="flex min-w-0 items-baseline gap-1.5 pl-6 text-sm text-muted">
+      <div className="flex min-h-5 min-w-0 items-baseline gap-1.5 pl-6 text-sm text-muted">
         {/* On a phone, the subject needs the room. */}
         <span className={mergeClassNames("shrink-0 font-mono text-xs", subject && "max-sm:hidden")}>
           {shortCommitId(item.hash)}
