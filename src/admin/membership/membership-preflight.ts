@@ -261,6 +261,6 @@ function findBranchesToSign(
   // Advanced repair would let them go at once. Some git servers go back as well then, and the last push would be lost.
   return refuseMembershipMutation(
     "state_conflict",
-    "You were the last to change the branches: without you, they would go back to an older state. Once another maintainer has merged or pushed something, this can be done.",
+    "You changed the branches last, and without you they would go back to an older state. You can leave once another maintainer has merged or pushed something.",
   );
 }

@@ -1,6 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { Fragment } from "react";
 import { type BranchesToSign, compareStates, type RefChanges } from "@/events/repository/counting-state";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserName } from "@/identity/people/user-link";
 import { isDatedAhead } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
@@ -16,6 +17,7 @@ interface BranchChoiceProps {
 
 /** Whoever is removed may have put the branches where they are for good or for bad. */
 export function BranchChoice({ branches: { state, older }, restores, onChoose }: BranchChoiceProps) {
+  const user = useActivePubkey();
   const changes = older && compareStates(state, older);
   const isSame = !changes || Object.values(changes).every(({ length }) => length === 0);
   return (
@@ -39,7 +41,8 @@ export function BranchChoice({ branches: { state, older }, restores, onChoose }:
           <label className="flex items-start gap-2">
             <RadioGroupItem value="restore" className="mt-0.5" />
             <span className="min-w-0 wrap-anywhere">
-              Go back to where <UserName pubkey={older.pubkey} noHoverCard /> had them
+              Go back to where{" "}
+              {older.pubkey === user ? "you" : <UserName pubkey={older.pubkey} noHoverCard />} had them
               <Time of={older} />. This <Changes {...changes} />.
             </span>
           </label>
