@@ -411,6 +411,7 @@ export const journeys: Journeys = {
     for (const relay of world.relays)
       if (relay.stored.query([{ ids: [current.id] }]).length > 0) relay.publish(elsewhere);
     await notice(page, "Your change to the maintainers of hedgerow was undone").waitFor();
+    await page.getByText("is signed and on its way").waitFor({ state: "detached" });
     assert(await page.getByLabel("Add maintainers").isEnabled());
   },
 };

@@ -153,12 +153,14 @@ function SettingsForm(own: OwnRepository) {
           {problem && (
             <div
               role="alert"
-              className="flex flex-wrap items-center gap-3 rounded-md bg-closed-soft px-3 py-2 text-sm text-danger"
+              className={`flex flex-wrap items-center gap-3 rounded-md px-3 py-2 text-sm ${problem.wayOn === "wait" ? "bg-warning-soft" : "bg-closed-soft text-danger"}`}
             >
               <span className="min-w-0 flex-1 basis-64 wrap-anywhere">
                 <RefusalText text={problem.reason} basePath={basePath} />
               </span>
-              {maySave && problem.wayOn !== "change" && <RetryButton onRetry={() => save(false)} />}
+              {maySave && (problem.wayOn === "retry" || problem.wayOn === "overrule") && (
+                <RetryButton onRetry={() => save(false)} />
+              )}
               {maySave && problem.wayOn === "overrule" && (
                 <Button size="sm" variant="outline" onClick={() => save(true)}>
                   Save anyway

@@ -17,15 +17,20 @@ import { saveRepositorySettings } from "./save-settings";
 import type { SettingsForm } from "./settings-form";
 import type { OwnRepository, useUnsavedSettings } from "./use-unsaved-settings";
 
-/** Why nothing was saved, and what can be done: change something first, try again, or save over what relays may hold. */
+/**
+ * Why it isn't saved, and what can be done: change something first, try again, save over what relays may hold, or wait
+ * until what is signed has arrived.
+ */
 interface SaveProblem {
   readonly reason: string;
-  readonly wayOn: "change" | "retry" | "overrule";
+  readonly wayOn: "change" | "retry" | "overrule" | "wait";
 }
 
 function wayOnAfter(failure: unknown): SaveProblem["wayOn"] {
   if (failure instanceof UnreadRelaysError) return "overrule";
-  return failure instanceof RepositoryMembershipMutationRefusal && !failure.mayPass ? "change" : "retry";
+  if (!(failure instanceof RepositoryMembershipMutationRefusal)) return "retry";
+  if (failure.code === "publication_pending") return "wait";
+  return failure.mayPass ? "retry" : "change";
 }
 
 /** Saves what was changed, and tells how that is getting on. */
@@ -85,5 +90,6 @@ export function useSavingSettings(
     }
   };
 
-  return { maySave: isReady && !isSaving, isSaving, problem, save };
+  const isOver = problem?.wayOn === "wait" && !membership?.deliveryBlocked;
+  return { maySave: isReady && !isSaving, isSaving, problem: isOver ? undefined : problem, save };
 }
