@@ -71,7 +71,7 @@ export function preflightMembershipIntent(
   refuseFaultyRecords(preflight);
   refuseUnclearEnds(preflight);
   const joining = joiningBy(preflight);
-  refuseOtherRoots(view, joining, current);
+  refuseOtherRoots(preflight, joining, current);
   if (joining.includes(actor)) refuseToLeaveTeamBehind(preflight);
 
   const template = buildReplacement(preflight);
@@ -187,7 +187,7 @@ function joiningBy({ actor, intent, roster }: Preflight): readonly string[] {
 
 /** Who joins must not bring along another repository that only has the same name. */
 function refuseOtherRoots(
-  view: RepositoryView,
+  { view, actor }: Preflight,
   joining: readonly string[],
   current: ReadonlyMap<string, NostrEvent>,
 ): void {
@@ -201,12 +201,14 @@ function refuseOtherRoots(
     if (knownRoots.size > 1)
       refuseMembershipMutation(
         "identity_conflict",
-        `The maintainers name different first commits of this repository in their settings. Before ${target} can join, whoever is wrong has to correct that, or to be removed.`,
+        `The maintainers name different first commits of this repository in their settings. Before ${target === actor ? "you" : target} can join, whoever is wrong has to correct that, or to be removed.`,
       );
     if (root !== undefined && knownRoots.size === 1 && !knownRoots.has(root))
       refuseMembershipMutation(
         "identity_conflict",
-        `${target} has announced another repository under this name: the two begin with different commits. It has to be deleted before they can join here.`,
+        target === actor
+          ? "You have another repository under this name: the two begin with different commits. To join here, delete yours first."
+          : `${target} has another repository under this name: the two begin with different commits. To join here, they have to delete theirs first.`,
       );
   }
 }
