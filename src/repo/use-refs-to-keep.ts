@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import { findRefsToKeep, mayLackBranches, servedCopies } from "@/events/repository/standing-branches";
 import type { PlacedRef } from "@/events/repository/state-event";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
-import { findEarlierStates } from "@/git/push/read-refs-to-keep";
+import { findEarlierStates } from "@/git/push/earlier-states";
 import { useRepoContext, useRepoState } from "./repo-context";
 
 const NONE: readonly PlacedRef[] = [];

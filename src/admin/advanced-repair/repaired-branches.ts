@@ -13,7 +13,8 @@ import {
   type StandingBranches,
 } from "@/events/repository/counting-state";
 import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
-import { findEarlierStates, type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
+import { findEarlierStates } from "@/git/push/earlier-states";
+import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import { findLeftBehind, findNewestVersions, findOwnBranches } from "@/git/push/refs-on-servers";
 import { latestEventByPubkey } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";

@@ -143,6 +143,51 @@ function hasOnly(refs: ServedCopy["refs"], state: NostrEvent): boolean {
   );
 }
 
+const keyOf = ({ name, ...place }: PlacedRef) => `${name} ${objectIdOf(place)}`;
+
+const hostsOf = (copies: readonly ServedCopy[]) =>
+  unique(copies.map(({ cloneUrl }) => getGraspCloneUrlHost(cloneUrl)));
+
+/** Which git servers tell of the branches of this team, and whether that can be believed. */
+function hearServers(
+  copies: readonly ServedCopy[],
+  ofTeam: readonly NostrEvent[],
+  ofInvited: readonly NostrEvent[],
+) {
+  const telling = copies.filter(({ refs }) => refs?.size); // nobody has pushed to a new server yet
+  const witnesses = telling.filter(({ refs }) => {
+    const isAsIn = (state: NostrEvent) => hasOnly(refs, state);
+    return ofTeam.some(isAsIn) || !ofInvited.some(isAsIn);
+  });
+  return {
+    telling,
+    witnesses,
+    isSomeSilent: hostsOf(copies.filter(({ refs }) => refs)).length < hostsOf(copies).length,
+    /**
+     * On one server, the copy of who has just come may still be what they had before, or lack what others had pushed. That of
+     * the lead never was anybody else's.
+     */
+    isPushed: (saying: readonly ServedCopy[]) =>
+      2 * hostsOf(saying).length > hostsOf(telling).length &&
+      (2 * saying.length > telling.length || saying.some(({ isOfLead }) => isOfLead)),
+  };
+}
+
+/**
+ * The state whose branches and tags servers may have dropped: one that follows somebody else has, and others go back to what
+ * counts as soon as whoever signed last is gone.
+ */
+function findDroppedState(
+  latest: NostrEvent | undefined,
+  since: readonly NostrEvent[],
+  lastOfGone: NostrEvent | undefined,
+  isFollowingOthers: boolean,
+): NostrEvent | undefined {
+  if (isFollowingOthers) return newestEventOf(since);
+  const isLast = latest && lastOfGone && !isDatedAhead(lastOfGone) && isNewerEvent(lastOfGone, latest);
+  return isLast ? lastOfGone : undefined;
+}
+
 /**
  * What the next state has to name though the latest one doesn't, or has it elsewhere. GRASP servers take only what was
  * signed, but each of them may lie, or sleep: what more than half of them have was pushed, unless they follow somebody who
@@ -153,43 +198,25 @@ export function findRefsToKeep(
   copies: readonly ServedCopy[],
   { ofTeam, lastOfGone, ofInvited, leftAt }: SignedBranches,
 ): RefToKeep[] {
-  const keyOf = ({ name, ...place }: PlacedRef) => `${name} ${objectIdOf(place)}`;
-  const signed = new Map((latest ? getStateRefs(latest) : []).map((ref) => [ref.name, ref]));
   const since = ofTeam.filter((state) => !latest || mayBeUnknownTo(latest, state, leftAt(state.pubkey)));
+  const wasSigned = new Set(since.flatMap(getStateRefs).map(keyOf));
   // Servers may not have heard yet of what was signed just now, or wait for its push.
   const isUnderWay =
     latest && !isDatedAhead(latest) && latest.created_at > unixNow() - MOST_CLOCK_LEAD_SECONDS;
-  const wasSigned = new Set(since.flatMap(getStateRefs).map(keyOf));
-  // Nobody has pushed to a new server yet.
-  const telling = copies.filter(({ refs }) => refs?.size);
-  const hostsOf = (some: readonly ServedCopy[]) =>
-    unique(some.map(({ cloneUrl }) => getGraspCloneUrlHost(cloneUrl)));
-  const isSomeSilent = hostsOf(copies.filter(({ refs }) => refs)).length < hostsOf(copies).length;
+
   const own = latest ? [latest, ...ofTeam] : ofTeam;
-  const witnesses = telling.filter(({ refs }) => {
-    const isAsIn = (state: NostrEvent) => hasOnly(refs, state);
-    return own.some(isAsIn) || !ofInvited.some(isAsIn);
-  });
-  /**
-   * On one server, the copy of who has just come may still be what they had before, or lack what others had pushed. That of the
-   * lead never was anybody else's.
-   */
-  const isPushed = (saying: readonly ServedCopy[]) =>
-    2 * hostsOf(saying).length > hostsOf(telling).length &&
-    (2 * saying.length > telling.length || saying.some(({ isOfLead }) => isOfLead));
+  const { telling, witnesses, isSomeSilent, isPushed } = hearServers(copies, own, ofInvited);
   const served = telling.flatMap((copy) =>
     Array.from(copy.refs ?? [], ([name, place]) => ({ ref: { name, ...place }, copy })),
   );
-  // A server that follows somebody else has dropped what the team had pushed there. Others go back to what counts as soon as
-  // whoever signed last is gone.
-  const hasFollowedOthers = witnesses.length < telling.length;
-  const hasGoneBack = latest && lastOfGone && !isDatedAhead(lastOfGone) && isNewerEvent(lastOfGone, latest);
-  const newest = hasFollowedOthers ? newestEventOf(since) : hasGoneBack ? lastOfGone : undefined;
-  const dropped = newest ? getStateRefs(newest).map((ref) => ({ ref, copy: undefined })) : [];
+  const droppedState = findDroppedState(latest, since, lastOfGone, witnesses.length < telling.length);
+  const dropped = (droppedState ? getStateRefs(droppedState) : []).map((ref) => ({ ref, copy: undefined }));
   const agreeing = groupBy(
     [...served, ...dropped].filter(({ ref }) => isBranchOrTag(ref)),
     ({ ref }) => keyOf(ref),
   );
+
+  const signed = new Map((latest ? getStateRefs(latest) : []).map((ref) => [ref.name, ref]));
   const asSigned = new Set(Array.from(signed.values(), keyOf));
   const others = [...agreeing].filter(([key]) => !asSigned.has(key));
   // The lead's copy has the last word.
