@@ -268,17 +268,24 @@ it("counts who belongs to a team without role records through colleagues whom th
   ]);
 });
 
-it("counts a moderator who names only somebody whom the lead has removed, and a colleague keeps", () => {
-  const { confirmedModerators, roleHistory } = repositoryOf(
-    A,
-    announcement(A, "M A | m B 10 | m C 20 30 | o D 20"),
-    announcement(B, "M A 10 | m B 10 | m C 20"),
-    announcement(C, "M A 20 | m C 20"),
-    announcement(D, "M C 20 | o D 20"),
-  );
-  expect(names(confirmedModerators)).toBe("D");
-  expect(names(authorisedMembersAt(roleHistory, 40))).toBe("ABD");
-});
+it.each([
+  ["keeps", "m B 10", "M A 20 | m C 20", "D"],
+  ["kept until they were removed as well", "m B 10 50", "M A 20 | m C 20", ""],
+  ["kept for a while, and who leads apart", "m B 10 50", "M C 20 | m A 20", ""],
+])(
+  "counts a moderator who names only somebody whom the lead has removed, and a colleague %s",
+  (_, ofColleague, ofRemoved, today) => {
+    const { confirmedModerators, roleHistory } = repositoryOf(
+      A,
+      announcement(A, `M A | ${ofColleague} | m C 20 30 | o D 20`),
+      announcement(B, "M A 10 | m B 10 | m C 20"),
+      announcement(C, ofRemoved),
+      announcement(D, "M C 20 | o D 20"),
+    );
+    expect(names(confirmedModerators)).toBe(today);
+    expect(names(authorisedMembersAt(roleHistory, 40))).toBe("ABD");
+  },
+);
 
 describe("resolved records", () => {
   it("prefer the selected maintainer", () => {

@@ -70,7 +70,7 @@ function maintainersFrom(
   isOfTeam: (pubkey: string) => boolean,
   /** No role has begun or ended since. */
   isNow: boolean,
-): ReadonlySet<string> {
+): { readonly maintainers: ReadonlySet<string>; readonly belonged: ReadonlySet<string> } {
   const maintains = (pubkey: string) => rolesOf(pubkey).maintainers.has(pubkey);
   const isLead = (pubkey: string) => rolesOf(pubkey).leads.has(pubkey);
   const belonged = new Set<string>();
@@ -115,7 +115,7 @@ function maintainersFrom(
   const hasAnswered = (pubkey: string) => (belonged.has(pubkey) ? belonged : undefined);
   const found = new Set(confirmMutually(start, candidates, listOf, hasAnswered));
   if (!maintains(start)) found.delete(start);
-  return found;
+  return { maintainers: found, belonged };
 }
 
 /** Who has named somebody of the team at any time. Others were merely invited, also where they name each other. */
@@ -171,20 +171,30 @@ function authorityAt(history: RoleHistory, time: number, isNow: boolean): Author
   // Whose copy is gone can't tell any more whether they had answered.
   const isOfTeam = (pubkey: string) =>
     isNamed(pubkey, "M", "m") && (!known.has(pubkey) || hasAnswered(pubkey));
-  const maintainers = maintainersFrom(start, known, maintainerCandidates, today, rolesOf, isOfTeam, isNow);
+  const { maintainers, belonged } = maintainersFrom(
+    start,
+    known,
+    maintainerCandidates,
+    today,
+    rolesOf,
+    isOfTeam,
+    isNow,
+  );
 
   const members = new Set(maintainers);
+  // Also whom the lead had removed, and a colleague kept, could be answered.
+  const present = new Set([...belonged, ...today]);
   for (const candidate of moderatorCandidates) {
     const own = rolesOf(candidate);
     const isListed = [start, ...maintainers].some((pubkey) => rolesOf(pubkey).moderators.has(candidate));
-    const listsMember = [...members, ...today].some(
+    const listsMember = [...members, ...present].some(
       (member) =>
         member !== candidate &&
         (own.maintainers.has(member) || own.today.has(member) || own.moderators.has(member)),
     );
     // Who leads a copy of their own, or follows such a lead, moderates that one.
     const lead = leadFrom(candidate, rolesOf);
-    const isHere = lead === undefined || maintainers.has(lead) || today.includes(lead);
+    const isHere = lead === undefined || present.has(lead);
     if (isListed && listsMember && isHere && own.moderators.has(candidate)) members.add(candidate);
   }
   return { maintainers, members };
