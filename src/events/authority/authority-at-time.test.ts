@@ -242,12 +242,20 @@ it("gives the old colleagues of somebody invited no say for the time before they
   expect([650, 750].map((time) => names(authorisedMembersAt(roleHistory, time)))).toEqual(["AB", "AB"]);
 });
 
-it("gives two who maintain another repository together no say here for the time in which they were invited", () => {
+it.each([
+  ["B and C, who maintain another repository together", "m B 50 100 | m C 50 100", "M B | m C", "M B | m C"],
+  [
+    "B, who follows C, who had gone before",
+    "m B 50 100 | m C 10 40",
+    "M A 10 40 | M C 40 | m B 45 | m C 10 40",
+    "M C 45 | m B 45",
+  ],
+])("gives no say here for the time in which they were only invited to %s", (_, listed, ofB, ofC) => {
   const { roleHistory } = repositoryOf(
     A,
-    announcement(A, "M A | m B 50 100 | m C 50 100"),
-    announcement(B, "M B | m C"),
-    announcement(C, "M B | m C"),
+    announcement(A, `M A | ${listed}`),
+    announcement(B, ofB),
+    announcement(C, ofC),
   );
   expect(names(authorisedMembersAt(roleHistory, 70))).toBe("A");
 });

@@ -2,7 +2,7 @@ import { unixNow } from "@/lib/newest-first";
 import { confirmMutually } from "./confirmed-members";
 import type { AuthorRoleHistory, RoleHistory } from "./role-history";
 import { isMaintainerRole, type Role, roleKey, roleRecordStateAt } from "./role-record";
-import type { RoleSpan } from "./role-spans";
+import { commonSpans, type RoleSpan, spansOf } from "./role-spans";
 
 /** Whom one announcement listed at a certain time. */
 interface RolesInForce {
@@ -67,7 +67,7 @@ function maintainersFrom(
   candidates: ReadonlySet<string>,
   today: readonly string[],
   rolesOf: RolesByAuthor,
-  isOfTeam: (pubkey: string) => boolean,
+  wasColleagueOf: (pubkey: string, member: string) => boolean,
   /** No role has begun or ended since. */
   isNow: boolean,
 ): { readonly maintainers: ReadonlySet<string>; readonly belonged: ReadonlySet<string> } {
@@ -101,7 +101,7 @@ function maintainersFrom(
     const hadAnswered =
       !isNow &&
       ([...rolesOf(start).leads].some((lead) => own.maintainers.has(lead)) ||
-        (!isLead(pubkey) && namesOneOf(pubkey, isOfTeam)));
+        (!isLead(pubkey) && namesOneOf(pubkey, (member) => wasColleagueOf(pubkey, member))));
     const isHere = hadAnswered || today.some((member) => member !== pubkey && own.today.has(member));
     return { has: (member: string) => isHere || own.maintainers.has(member) || own.today.has(member) };
   };
@@ -171,13 +171,20 @@ function authorityAt(history: RoleHistory, time: number, isNow: boolean): Author
   // Whose copy is gone can't tell any more whether they had answered.
   const isOfTeam = (pubkey: string) =>
     isNamed(pubkey, "M", "m") && (!known.has(pubkey) || hasAnswered(pubkey));
+  const listedSpans = (pubkey: string) =>
+    spansOf(word?.records.filter(({ role, subject }) => isMaintainerRole(role) && subject === pubkey) ?? []);
+  // Whom the lead has invited only after somebody had gone answers nobody here by following that one.
+  const wasColleagueOf = (pubkey: string, member: string) =>
+    isOfTeam(member) &&
+    (!isNamed(pubkey, "M", "m") ||
+      commonSpans(listedSpans(pubkey), listedSpans(member)).some(([since]) => since <= time));
   const { maintainers, belonged } = maintainersFrom(
     start,
     known,
     maintainerCandidates,
     today,
     rolesOf,
-    isOfTeam,
+    wasColleagueOf,
     isNow,
   );
 
