@@ -51,7 +51,7 @@ async function publishDefaultBranchUpdate(
     const { state } = await moveBranchTo(flow, lostHead.commitId, lostHead.objects);
     await flow.broadcastStateBroadly(state);
     throw new Error(
-      `Not merged yet: a former maintainer had moved ${branch.name} on to ${shortCommitId(lostHead.commitId)}, which the git servers had lost. It is there again. Check again to build on that.`,
+      `Not merged yet: a former maintainer had moved ${branch.name} on to ${shortCommitId(lostHead.commitId)}, which no longer counted. It does again. Check again to build on that.`,
     );
   }
   assertFastForward(objects, branch.head, newTip);

@@ -37,7 +37,7 @@ export interface MergeFlow {
   currentStateEvent: NostrEvent | undefined;
   /** Branches and tags that have to be named all the same, or are elsewhere: somebody who is gone had signed them. */
   refsToKeep?: readonly PlacedRef[] | undefined;
-  /** Somebody gone had moved the branch on to this commit, and git servers have gone back since. */
+  /** Somebody gone had moved the branch on to this commit, which the page doesn't show: git servers have gone back since. */
   lostHead?: { readonly commitId: string; readonly objects: readonly PackableObject[] } | undefined;
   /** The state of an earlier attempt that came to nothing: it only has to be replaced. */
   lostState?: NostrEvent | undefined;
