@@ -77,6 +77,13 @@ async function openPullRequest(world: World, repository: Repository, author: Per
   return pullRequest;
 }
 
+/** Elif's pull request to hedgerow for one new file, and where she made it. */
+async function proposeAuthors(world: World) {
+  const fork = await clone(world, hedgerow);
+  await commit(fork, "main", [["AUTHORS", "Ada\n", "Name Ada"]]);
+  return { fork, pullRequest: await openPullRequest(world, hedgerow, elif, fork) };
+}
+
 /** Adds a commit to a pull request, as somebody whose clock is ahead by so many seconds. */
 async function pushMore(
   world: World,
@@ -141,9 +148,7 @@ async function confirm(page: Page, button: string, answer: string): Promise<void
 
 /** A pull request whose merge by Ada fails, as Chioma pushes to main and a new branch, notes, at the same moment. */
 async function preparePushDuringMerge({ world }: Fixture) {
-  const fork = await clone(world, hedgerow);
-  await commit(fork, "main", [["AUTHORS", "Ada\n", "Name Ada"]]);
-  const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
+  const { pullRequest } = await proposeAuthors(world);
   const work = await clone(world, hedgerow);
   await commit(work, "main", [["NOTES", "Chioma\n", "Take notes"]]);
   const tip = await git(work, ["rev-parse", "HEAD"]);
@@ -180,9 +185,7 @@ export const journeys: Journeys = {
     fixture,
   ) => {
     const { world } = fixture;
-    const fork = await clone(world, hedgerow);
-    await commit(fork, "main", [["AUTHORS", "Ada\n", "Name Ada"]]);
-    const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
+    const { fork, pullRequest } = await proposeAuthors(world);
     const [current] =
       world.graspServers[0]?.relay.stored.query([{ kinds: [30618], "#d": ["hedgerow"] }]) ?? [];
     assert(current);
@@ -208,9 +211,7 @@ export const journeys: Journeys = {
     fixture,
   ) => {
     const { world } = fixture;
-    const fork = await clone(world, hedgerow);
-    await commit(fork, "main", [["AUTHORS", "Ada\n", "Name Ada"]]);
-    const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
+    const { pullRequest } = await proposeAuthors(world);
     const work = await clone(world, hedgerow);
     await commit(work, "main", [["NOTES", "Chioma\n", "Take notes"]]);
     const tip = await git(work, ["rev-parse", "HEAD"]);
@@ -513,9 +514,7 @@ export const journeys: Journeys = {
 
   "a branch that another maintainer makes while a merge waits for its signature stays": async (fixture) => {
     const { graspServers } = fixture.world;
-    const fork = await clone(fixture.world, hedgerow);
-    await commit(fork, "main", [["AUTHORS", "Ada\n", "Name Ada"]]);
-    const pullRequest = await openPullRequest(fixture.world, hedgerow, elif, fork);
+    const { fork, pullRequest } = await proposeAuthors(fixture.world);
     const extension = new ExtensionSigner(ada);
     const page = await fixture.visitor({ extension });
     let hasHeard = false;
@@ -596,9 +595,7 @@ export const journeys: Journeys = {
 
   "commits that come while a maintainer is about to merge aren't merged unnoticed": async (fixture) => {
     const { world, visitor } = fixture;
-    const fork = await clone(world, hedgerow);
-    await commit(fork, "main", [["AUTHORS", "Ada\n", "Name Ada"]]);
-    const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
+    const { fork, pullRequest } = await proposeAuthors(world);
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await page.clock.install();
     await signIn(page);
@@ -617,9 +614,7 @@ export const journeys: Journeys = {
 
   "what its author pushes after a maintainer whose clock is ahead is what is merged": async (fixture) => {
     const { world } = fixture;
-    const fork = await clone(world, hedgerow);
-    await commit(fork, "main", [["AUTHORS", "Ada\n", "Name Ada"]]);
-    const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
+    const { fork, pullRequest } = await proposeAuthors(world);
     await pushMore(world, pullRequest, fork, ["AUTHORS", "Ada\nBen\n", "Name Ben"], ada, 5 * 3600);
     await pushMore(world, pullRequest, fork, ["AUTHORS", "Ada\nBen\nElif\n", "Name Elif"]);
     const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
@@ -638,9 +633,7 @@ export const journeys: Journeys = {
   "a maintainer is told of commits that a git server has put on the branch, before a merge signs them":
     async (fixture) => {
       const { world } = fixture;
-      const fork = await clone(world, hedgerow);
-      await commit(fork, "main", [["AUTHORS", "Ada\n", "Name Ada"]]);
-      const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
+      const { pullRequest } = await proposeAuthors(world);
       const intruder = await clone(world, hedgerow);
       await commit(intruder, "main", [["door", "open\n", "Add a back door"]]);
       const repository = await world.graspServers[1]?.git.repository(pathOf(hedgerow));
@@ -660,9 +653,7 @@ export const journeys: Journeys = {
     const { world } = fixture;
     const server = world.graspServers[1];
     assert(server);
-    const fork = await clone(world, hedgerow);
-    await commit(fork, "main", [["AUTHORS", "Ada\n", "Name Ada"]]);
-    const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
+    const { pullRequest } = await proposeAuthors(world);
     const intruder = await clone(world, hedgerow);
     await commit(intruder, "main", [["door", "open\n", "Add a back door"]]);
     const repository = await server.git.repository(pathOf(hedgerow));
