@@ -254,6 +254,14 @@ test("the lead is given away and taken back by clocks that are apart, and whoeve
   }
 });
 
+test("whoever comes back had listed nobody while they were gone", () => {
+  const own = announcement(B, "M A 10 | m B 10 60 | m C 20 | m D 70");
+  const view = repositoryOf(A, announcement(A, "M A | m B 10 60 90"), own);
+  expect(textOf(recordsUnderLead(own, A, view, 100, "begins"))).toBe(
+    "M A 10 | m B 10 60 100 | m C 20 60 | m D 70 70",
+  );
+});
+
 test("a team from before there were roles gets a lead, whom a colleague named first: the past stays", () => {
   let team = [announcement(A, "maintainers A B"), announcement(B, "maintainers B A")];
   const membersAt = (time: number) => names(authorisedMembersAt(repositoryOf(A, ...team).roleHistory, time));

@@ -108,8 +108,12 @@ function recordsOfFollower(
   const time = timeAfterStart(leads.filter(isAbout(lead)), now);
 
   const ofSelf = aboutItsAuthor(self, records);
-  const isHere =
-    ownRole === "begins" || (ownRole === "stays" && lasts(spansOf(ofSelf.filter(isOfMaintainer))));
+  const maintained = spansOf(ofSelf.filter(isOfMaintainer));
+  const isHere = ownRole === "begins" || (ownRole === "stays" && lasts(maintained));
+  // Whoever comes back had nobody here while they were gone, whom they still listed.
+  const goneSince = ownRole === "begins" && !lasts(maintained) ? maintained.at(-1)?.[1] : undefined;
+  const closed = (record: RoleRecord) =>
+    closeRoleRecordTag(record, Math.max(goneSince ?? time, Number(record.boundaries.at(-1) ?? 0)));
   const formerLeads = records.filter(isLead).filter(({ subject }) => subject !== lead);
   const ofLead = known.filter(({ author }) => author === lead);
   const decidedByLead = ofLead.filter(isOfMaintainer);
@@ -153,7 +157,7 @@ function recordsOfFollower(
     ...formerLeads.map((record) => closeRoleRecordTag(record, time)),
     ...tagsOfSpans("M", lead, heldFrom(spansOf(records.filter(isLead).filter(isAbout(lead))), time)),
     ...tagsOfSpans("m", self, isHere ? heldFrom(own, time) : heldUntil(untilNow, time)),
-    ...others.map((record) => (ends(record) ? closeRoleRecordTag(record, time) : tagOf(record))),
+    ...others.map((record) => (ends(record) ? closed(record) : tagOf(record))),
   ];
 }
 
