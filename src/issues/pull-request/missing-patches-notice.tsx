@@ -1,16 +1,13 @@
 import { formatCount } from "@/lib/number-text";
-import { useAreLaterPatchesAwaited } from "@/patches/merge-analysis/use-later-patches";
-import { type PrItem, patchIdsOf } from "@/patches/model/pull-request-model";
-import { useRepoContext } from "@/repo/repo-context";
+import { useMissingPatches } from "@/patches/merge-analysis/use-missing-patches";
+import type { PrItem } from "@/patches/model/pull-request-model";
 import { PrWarning } from "./pr-warning";
+import type { PrCode } from "./use-pr-code";
 
 /** For a series of which some patches never came, or were left out by later ones that don't say so. */
-export function MissingPatchesNotice({ pr }: { pr: PrItem }) {
-  const { repoRelayGroup } = useRepoContext().itemRelays;
-  const newest = pr.revisions.at(-1);
-  const gap = newest?.type === "patch-set" ? newest.missing : undefined;
-  const areMoreAwaited = useAreLaterPatchesAwaited(gap ? patchIdsOf(pr) : [], repoRelayGroup);
-  if (!gap || areMoreAwaited) return null;
+export function MissingPatchesNotice({ pr, code }: { pr: PrItem; code: PrCode }) {
+  const gap = useMissingPatches(pr, code.target.targetBranchHead);
+  if (!gap) return null;
   const { missing, total, areInDoubt } = gap;
   return (
     <PrWarning>

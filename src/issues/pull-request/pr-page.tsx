@@ -107,7 +107,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
       <PrTabs {...shared} tab={tab} />
       {targetBranch && <TargetBranchNotice branch={targetBranch} target={code.target} status={pr.status} />}
       <UnmergedCommitsNotice pr={pr} code={code} />
-      <MissingPatchesNotice pr={pr} />
+      <MissingPatchesNotice pr={pr} code={code} />
       <EncodedMailNotice series={code.newest.series} />
       {code.mergeBase.isClaimed && <ClaimedStartNotice mergeBase={code.mergeBase} />}
       {stacks && <PrStackBanner stacks={stacks} prId={id} standsAlone={standsAlone} />}

@@ -1,7 +1,7 @@
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { patchEvent } from "@/events/items/patch-event";
-import { missingPatches } from "@/events/items/patch-series-gaps";
 import { GitServerPool } from "@/git/pool/git-server-pool";
 import { type BranchServer, serveBranches } from "../../../world/branch-server";
 import { git } from "../../../world/git";
@@ -26,6 +26,13 @@ beforeAll(async () => {
   const date = await git(work, ["log", "-1", "--format=%ad", "--date=raw"]);
   await git(work, ["commit", "-q", "--allow-empty", "-m", "Made in the same second", "--date", date]);
   await git(work, ["push", "-q", "origin", "HEAD:applied"]);
+  await git(work, ["checkout", "-qb", "half-applied", "HEAD~2"]);
+  await git(work, ["checkout", "-qb", "taken-back"]);
+  await git(work, ["revert", "--no-edit", "HEAD"]);
+  await git(work, ["checkout", "-qb", "reworked", "origin/one"]);
+  await writeFile(join(work, "b"), "more\n");
+  await git(work, ["commit", "-qa", "--amend", "--no-edit"]);
+  await git(work, ["push", "-q", "origin", "half-applied", "taken-back", "reworked"]);
   pool = new GitServerPool({ cloneUrls: [server.cloneUrl] });
 }, 60_000);
 afterAll(async () => {
@@ -34,7 +41,8 @@ afterAll(async () => {
 });
 
 const { signal } = new AbortController();
-const fromNowhere = { isWholeOnBranchOnly: false, cloneUrls: [], committer: "ab".repeat(32) };
+const fromNowhere = { leftOut: [], isWholeOnBranchOnly: false, cloneUrls: [], committer: "ab".repeat(32) };
+const IN_DOUBT = "nothing says whether 1 of the 2 patches of this series still counts";
 
 test.each([
   ["can be merged", "apart", 2, { status: "ready", behindCount: 1, allHashesVerified: true }],
@@ -50,8 +58,7 @@ test.each([
   const mails = await patchMails(server.repository, "main..two");
   const patches = mails.slice(0, count).map((mail) => patchEvent(publishPatch(mail)));
   const [base, targetHead] = [await server.idOf("main"), await server.idOf(target)];
-  const missing = missingPatches({ chain: patches, leftOut: [] });
-  const series = { ...fromNowhere, patches, missing, base, targetHead };
+  const series = { ...fromNowhere, patches, base, targetHead };
   expect(await checkPatchSeries(pool, series, signal)).toMatchObject(expected);
 });
 
@@ -65,10 +72,25 @@ test.each([
   const series = {
     ...fromNowhere,
     patches,
-    missing: undefined,
     isWholeOnBranchOnly: true,
     base: from,
     targetHead,
   };
   expect(await checkPatchSeries(pool, series, signal)).toMatchObject({ status });
+});
+
+test.each([
+  ["is on the branch", "one", "half-applied", { status: "ready" }],
+  ["was taken back there", "one", "taken-back", { status: "error", reason: IN_DOUBT }],
+  ["is there in an older form", "reworked", "half-applied", { status: "error", reason: IN_DOUBT }],
+])("a series sent anew without a patch that %s", async (_, left, target, expected) => {
+  const mails = ["half-applied..applied~1", `main..${left}`].map((range) =>
+    patchMails(server.repository, range),
+  );
+  const [patches = [], leftOut = []] = (await Promise.all(mails)).map((mails) =>
+    mails.map((mail) => patchEvent(publishPatch(mail))),
+  );
+  const [base, targetHead] = [await server.idOf("half-applied"), await server.idOf(target)];
+  const series = { ...fromNowhere, patches, leftOut, base, targetHead };
+  expect(await checkPatchSeries(pool, series, signal)).toMatchObject(expected);
 });

@@ -10,11 +10,13 @@ import { compareCommits, countCommitsBehind } from "@/git/pool/history-queries";
 import { applyPatchChainToTip } from "../merge/apply-patch-series";
 import { mergePatchChain } from "../merge/merge-patch-chain";
 import { committerNow } from "./committer-now";
+import { APPLIED_DEPTH, findMissingPatches } from "./find-missing-patches";
 import type { AlreadyMerged, Mergeability, ReadyMerge } from "./mergeability";
 
 interface PatchSeriesCheck {
   readonly patches: readonly PatchEvent[];
-  readonly missing: MissingPatches | undefined;
+  /** What was sent as well, and withdrawn by nobody. */
+  readonly leftOut: readonly PatchEvent[];
   readonly isWholeOnBranchOnly: boolean;
   /** The commit that the patches begin on, named by them or guessed. */
   readonly base: string | undefined;
@@ -30,7 +32,9 @@ export async function checkPatchSeries(
   series: PatchSeriesCheck,
   signal: AbortSignal,
 ): Promise<Mergeability> {
-  if (series.missing) return { status: "error", reason: describeMissing(series.missing) };
+  const sent = { chain: series.patches, leftOut: series.leftOut };
+  const missing = await findMissingPatches(pool, sent, series.targetHead, signal);
+  if (missing) return { status: "error", reason: describeMissing(missing) };
   if (series.isWholeOnBranchOnly && !(await isBasedOnBranch(pool, series, signal))) {
     const commit = series.base?.slice(0, 8);
     return {
@@ -78,8 +82,6 @@ async function isBasedOnBranch(
   return typeof (await countCommitsBehind(pool, base, signal, targetHead, cloneUrls)) === "number";
 }
 
-const REPLAY_DEPTH = 500;
-
 /**
  * The commit that the last patch has become where the series was put on the branch's tip, which makes new commits. The
  * tree is what would come of the series now: it only counts where nothing would change any more.
@@ -94,7 +96,7 @@ async function findReplay(
   const author = last && patchIdentity(last, "author");
   const head = await pool.getFullTree(targetHead, signal);
   if (!author || head?.commit.tree !== tree) return undefined;
-  const history = await pool.getCommitHistory(targetHead, REPLAY_DEPTH, signal);
+  const history = await pool.getCommitHistory(targetHead, APPLIED_DEPTH, signal);
   const likely = history?.filter(
     (commit) => commit.author.timestamp === author.timestamp && commit.author.email === author.email,
   );

@@ -49,7 +49,7 @@ export function useMergeAnalysis(
   const [rootPatch] = patches;
   const base = useGuessedPatchBase(rootPatch, git);
   const newest = pr.revisions.at(-1);
-  const { missing, isWholeOnBranchOnly = false } = newest?.type === "patch-set" ? newest : {};
+  const { leftOut = [], isWholeOnBranchOnly = false } = newest?.type === "patch-set" ? newest : {};
   const areMoreAwaited = useAreLaterPatchesAwaited(patchIdsOf(pr), itemRelays.repoRelayGroup);
   const isStartAwaited = pr.itemType === "pr" && pr.tip.commitId !== undefined && start.status === "reading";
   const isAwaited = isStartAwaited || base.computing;
@@ -68,7 +68,7 @@ export function useMergeAnalysis(
     }
     if (!rootPatch || isAwaited) return undefined;
     const series = {
-      ...{ patches, missing, isWholeOnBranchOnly, targetHead, cloneUrls },
+      ...{ patches, leftOut, isWholeOnBranchOnly, targetHead, cloneUrls },
       base: base.baseCommitId,
       committer: viewer,
     };
@@ -76,7 +76,7 @@ export function useMergeAnalysis(
       // Commit ids are what the author wrote: another patch may claim the same.
       key: JSON.stringify([
         patches.map(({ id }) => id),
-        missing,
+        leftOut.map(({ id }) => id),
         isWholeOnBranchOnly,
         series.base,
         targetHead,

@@ -6,7 +6,6 @@ import { PATCH_PR_KINDS } from "@/events/event-kinds";
 import { getPrTargetBranch } from "@/events/items/item-readers";
 import { collectCloneUrls, isPatchEvent, type PatchEvent, patchEvent } from "@/events/items/patch-event";
 import { buildPatchRevisions, type PatchRevisionChain } from "@/events/items/patch-revisions";
-import { type MissingPatches, missingPatches } from "@/events/items/patch-series-gaps";
 import {
   codeOfVersion,
   newestCode,
@@ -34,7 +33,8 @@ export interface PatchSetRevision extends Revision {
   readonly patches: readonly PatchEvent[];
   /** Those, and what else was sent for this version. */
   readonly sentPatches: readonly PatchEvent[];
-  readonly missing: MissingPatches | undefined;
+  /** What was sent as well, has no place among the patches, and was withdrawn by nobody. */
+  readonly leftOut: readonly PatchEvent[];
   readonly isWholeOnBranchOnly: boolean;
   readonly rootPatchEvent: NostrEvent;
 }
@@ -141,7 +141,7 @@ function patchVersions(
 }
 
 function patchSetRevision(version: PatchRevisionChain, superseded: boolean): PatchSetRevision {
-  const { rootPatch, chain, sent, isWholeOnBranchOnly } = version;
+  const { rootPatch, chain, sent, leftOut, isWholeOnBranchOnly } = version;
   return {
     type: "patch-set",
     createdAt: rootPatch.createdAt,
@@ -153,7 +153,7 @@ function patchSetRevision(version: PatchRevisionChain, superseded: boolean): Pat
     superseded,
     patches: chain,
     sentPatches: sent,
-    missing: missingPatches(version),
+    leftOut,
     isWholeOnBranchOnly,
     rootPatchEvent: rootPatch.event,
   };
