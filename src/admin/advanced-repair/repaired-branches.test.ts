@@ -77,6 +77,23 @@ test.each([
   },
 );
 
+test("a lead whose git server alone has the code can’t leave their colleagues without it", async () => {
+  states.all = [signedMain(A, MAIN, 500), signedMain(B, MAIN, 400)];
+  const own = announcement(A, `M A 10 | m B 10 | clone ${ofAda}`);
+  const repo = repositoryOf(
+    A,
+    own,
+    announcement(B, `m A 10 | m B 10 | m C 10 | clone ${ofBen}`),
+    announcement(C, "m B 10 | m C 10"),
+  );
+  const openServers = (async (cloneUrls: readonly string[]) => ({
+    probeOnNetwork: async (ids: readonly string[]) => new Set(cloneUrls.includes(ofAda) ? ids : []),
+    dispose: () => {},
+  })) as unknown as OpenServers;
+  const ended = announcement(A, `M A 10 900 | m B 10 | clone ${ofAda}`, 2000);
+  expect((await readRepairedBranches(repo, own, ended, openServers)).leftBehind).toEqual(["main"]);
+});
+
 test("a lead who pushed last can go though only somebody is left who came after that: nobody merges until they lead", async () => {
   states.all = [signedMain(A, MAIN, 500)];
   const own = announcement(A, "M A 10 | m B 1500");

@@ -222,12 +222,11 @@ export async function readRepairedBranches(
   // carries a repository on that nobody maintains goes by its git servers.
   const { left } = team;
   const isGoing =
-    latest?.pubkey === pubkey &&
-    left !== undefined &&
-    left.confirmedMaintainers.length > 0 &&
-    !left.confirmedMaintainers.includes(pubkey);
+    left !== undefined && left.confirmedMaintainers.length > 0 && !left.confirmedMaintainers.includes(pubkey);
   const isLastToSign =
-    isGoing && branchesAfterChange(states, before, left.confirmedMaintainers).kind !== "stay";
+    isGoing &&
+    latest?.pubkey === pubkey &&
+    branchesAfterChange(states, before, left.confirmedMaintainers).kind !== "stay";
   if (isLastToSign && !findEarlierStates(left).ofTeam.includes(latest))
     return { ...nothing, problem: NO_RECORD_LEFT };
   const elsewhere = await readRefsToKeep(team.before, latest, openServers).catch(() => undefined);
@@ -247,8 +246,9 @@ export async function readRepairedBranches(
   const isBetween = team.countingIn.some((maintainers) => newestStateOf(maintainers, states) !== latest);
   const isToSign = team.maySign && (change.kind !== "stay" || !isBetween);
   // The repository names the git servers of its people. Whoever parts from it pushes by themselves what their own lack.
-  const going = without(team.before.cloneUrls, team.after.cloneUrls);
-  const missing = await findLeftBehind([...standing.values()], going, team.after.cloneUrls, openServers);
+  const staying = isGoing && !after.includes(pubkey) ? left.cloneUrls : team.after.cloneUrls;
+  const going = without(team.before.cloneUrls, staying);
+  const missing = await findLeftBehind([...standing.values()], going, staying, openServers);
   const branches = {
     state: latest,
     elsewhere: [...new Map([...(elsewhere ?? []), ...ofComing].map((ref) => [ref.name, ref])).values()],
