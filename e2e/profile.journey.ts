@@ -114,8 +114,9 @@ export const journeys: Journeys = {
     await page.getByRole("img", { name: "Confirmed by its domain" }).waitFor();
     await name.click();
     await page.getByRole("heading", { level: 1, name: "Grace Pentland" }).waitFor();
-    await page.getByRole("button", { name: "Follow for Git" }).click();
-    await page.getByRole("button", { name: "Unfollow for Git" }).waitFor();
+    await page.getByRole("button", { name: "Follow for Git" }).press("Enter");
+    const unfollow = page.getByRole("button", { name: "Unfollow for Git" });
+    await unfollow.and(page.locator(":focus:not([aria-disabled])")).waitFor(); // who works by keyboard goes on there
     await eventually(() => {
       const [list] = world
         .relay(homesOf(world, ada.pubkey)[0] ?? "")

@@ -1,6 +1,6 @@
 import { LoaderCircle } from "lucide-react";
 import { Slot } from "radix-ui";
-import type { ComponentProps } from "react";
+import type { ComponentProps, MouseEvent } from "react";
 import { mergeClassNames } from "../class-names";
 
 const BASE =
@@ -32,7 +32,18 @@ export function buttonVariants({ variant = "default", size = "default", classNam
   return mergeClassNames(BASE, VARIANTS[variant], SIZES[size], className);
 }
 
-/** `busy` disables the button and shows a spinner in the place of its own icon. */
+/** Browsers take the focus from a disabled button: whoever pressed it by keyboard would lose their place. */
+const WAITING = {
+  disabled: false,
+  "aria-disabled": true,
+  "aria-busy": true,
+  onClick(event: MouseEvent) {
+    event.preventDefault();
+    event.stopPropagation();
+  },
+};
+
+/** While `busy`, the button does nothing, and shows a spinner in the place of its own icon. */
 export function Button({
   variant,
   size,
@@ -55,9 +66,9 @@ export function Button({
     <button
       type="button"
       className={mergeClassNames(classes, busy && "[&>svg:not([data-spinner])]:hidden")}
-      disabled={disabled || busy}
-      aria-busy={busy || undefined}
+      disabled={disabled}
       {...rest}
+      {...(busy && WAITING)}
     >
       {busy && <LoaderCircle data-spinner className="animate-spin" aria-hidden />}
       {children}
