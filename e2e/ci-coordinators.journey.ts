@@ -71,6 +71,7 @@ export const journeys: Journeys = {
     await page.getByRole("button", { name: "Manage secrets" }).click();
     await dialog.getByLabel("Name", { exact: true }).fill("old_token");
     await dialog.getByLabel("Value", { exact: true }).fill("hunter1");
+    await page.keyboard.press("Escape"); // by accident: what was typed stays
     service.secretInbox.conduct.answerEvent = () => ({ accepted: false, message: "blocked: full" });
     await send.click();
     await dialog.getByText("No secret inbox accepted the update: blocked: full").first().waitFor();

@@ -23,6 +23,7 @@ import { Label } from "@/ui/controls/label";
 import { Textarea } from "@/ui/controls/textarea";
 import { toast } from "@/ui/feedback/toast-store";
 import { openDialogElement, useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+import { useUnsavedWork } from "@/ui/use-unsaved-work";
 import { CoordinatorChip } from "../coordinators/coordinator-chip";
 import type { RepositoryCoordinatorEntry } from "../coordinators/coordinator-state";
 import { DecryptionBunkerSection } from "./decryption-bunker-section";
@@ -67,6 +68,8 @@ export function RepositorySecretsDialog({
   const [form, setForm] = useState(EMPTY_SECRETS_FORM);
   const change = (changes: Partial<typeof form>) => setForm({ ...form, ...changes });
   const removalField = useId();
+  // A click outside does close it, and clears away what was typed.
+  const { onEscapeKeyDown } = useUnsavedWork(hasSecretsInput(form));
 
   const reported = coordinator.repositoryStatus?.secrets ?? [];
   const inventory = reported.filter(({ name }) => name !== WORKFLOW_SECRETS_DECRYPTION_BUNKER);
@@ -98,7 +101,7 @@ export function RepositorySecretsDialog({
 
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
-      <DialogContent className="max-w-2xl">
+      <DialogContent className="max-w-2xl" onEscapeKeyDown={onEscapeKeyDown}>
         <DialogHeader>
           <DialogTitle>Repository secrets</DialogTitle>
           <DialogDescription asChild>

@@ -31,6 +31,7 @@ import { Field } from "@/ui/controls/field";
 import { Input } from "@/ui/controls/input";
 import { Textarea } from "@/ui/controls/textarea";
 import { toast } from "@/ui/feedback/toast-store";
+import { useUnsavedWork } from "@/ui/use-unsaved-work";
 import type { SoftwarePublicationPreflight } from "../publishing/publication-preflight";
 import {
   type ApplicationForm,
@@ -41,7 +42,6 @@ import {
 } from "./application-form";
 import { SubmissionFailure } from "./submission-failure";
 import { useSubmission } from "./use-submission";
-import { useUnsavedWork } from "./use-unsaved-work";
 
 interface ApplicationEditorDialogProps {
   open: boolean;

@@ -15,10 +15,10 @@ import {
 import { Field } from "@/ui/controls/field";
 import { ProgressBar } from "@/ui/controls/progress-bar";
 import { Textarea } from "@/ui/controls/textarea";
+import { useUnsavedWork } from "@/ui/use-unsaved-work";
 import { ApplicationEditorDialog } from "../applications/application-editor-dialog";
 import { LinkApplicationDialog } from "../applications/link-application-dialog";
 import { SubmissionFailure } from "../applications/submission-failure";
-import { useUnsavedWork } from "../applications/use-unsaved-work";
 import { ApplicationField, NoOwnApplication } from "./application-choice";
 import { RELEASE_CHANNELS } from "./asset-choices";
 import { ChoiceOrOwnField } from "./choice-or-own-field";
