@@ -218,6 +218,7 @@ export const journeys: Journeys = {
     const page = await visitor();
     await page.goto(`${hedgerow}/releases`);
     await page.getByText("None of this repository’s relays could be read.").waitFor();
+    await page.getByRole("link", { name: "Applications", exact: true }).waitFor(); // and not "Applications 0"
     for (const relay of world.relays) relay.conduct.refuseRequest = () => undefined;
     // What else the page asks for may bring them before the press, and takes the button away.
     const retry = page.getByRole("button", { name: "Retry now" });

@@ -67,7 +67,9 @@ export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
             <Link to={`${basePath}/releases/apps`}>
               <AppWindow aria-hidden />
               Applications
-              <Badge variant="secondary">{formatCount(applications.length)}</Badge>
+              {(applications.length > 0 || software.reading === "read") && (
+                <Badge variant="secondary">{formatCount(applications.length)}</Badge>
+              )}
             </Link>
           </Button>
           {publishing && <NewReleaseButton onOpen={write} />}
