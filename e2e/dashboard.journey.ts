@@ -94,7 +94,11 @@ export const journeys: Journeys = {
       ]);
       await tab.waitForURL(/\/field-notes\/issues\//);
       await tab.close();
-      await page.getByRole("link", { name: "The gate is locked" }).click();
+      const news = panel(page, "Notifications")
+        .getByRole("listitem")
+        .filter({ hasText: "The gate is locked" });
+      await news.getByText("field-notes").and(page.locator(":visible")).waitFor(); // which repository it is about
+      await news.getByRole("link").first().click();
       await page.getByText("Since Tuesday").waitFor();
       await page.goto("/");
       await open(page, "field-notes Private repository");

@@ -79,7 +79,7 @@ function ThreadNotificationRow({
   return (
     <NotificationRowFrame
       {...{ marks, unread, archived, currentView, compact }}
-      aside={coordinate && !compact && <RepoCoordinateChip coord={coordinate} repoNameOnly={isOwn} asSpan />}
+      aside={coordinate && <RepoCoordinateChip coord={coordinate} repoNameOnly={isOwn} asSpan />}
       below={
         hasList &&
         isOpen && (
