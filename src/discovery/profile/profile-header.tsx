@@ -8,6 +8,7 @@ import { isHttpUrl } from "@/lib/safe-url";
 import { BackLink } from "@/ui/back-link";
 import { Button } from "@/ui/controls/button";
 import { Skeleton } from "@/ui/controls/skeleton";
+import { FoldedText } from "@/ui/folded-text";
 import { CopyNpubButton, ProfileFollowButtons } from "./follow-buttons";
 
 interface ProfileHeaderProps {
@@ -78,7 +79,13 @@ function ProfileTexts({ pubkey, profile, name }: { pubkey: string; profile: Prof
         <p className="line-clamp-1 text-muted wrap-anywhere">@{profile.name}</p>
       )}
       {about && (
-        <p className="max-h-60 max-w-prose overflow-y-auto whitespace-pre-line wrap-anywhere">{about}</p>
+        <FoldedText text={about} rows={6}>
+          {(shown) => (
+            <p dir="auto" className="w-fit max-w-prose whitespace-pre-line wrap-anywhere">
+              {shown}
+            </p>
+          )}
+        </FoldedText>
       )}
       <p className="flex flex-wrap items-center gap-x-4 gap-y-1 text-sm text-muted">
         {nip05 && <ClaimedAddress pubkey={pubkey} address={nip05} />}
@@ -106,7 +113,7 @@ function Website({ address }: { address: string }) {
       rel="noreferrer"
       className="inline-flex items-center gap-1 text-accent hover:underline"
     >
-      <Globe aria-hidden className="size-3.5" />
+      <Globe aria-hidden className="size-3.5 shrink-0" />
       <span className="line-clamp-1 wrap-anywhere">{text}</span>
     </a>
   );
