@@ -6,7 +6,7 @@ import {
   MessageSquareWarning,
   TriangleAlert,
 } from "lucide-react";
-import type { ReactNode } from "react";
+import type { ComponentProps } from "react";
 import { mergeClassNames } from "@/ui/class-names";
 import { type AlertKind, isAlertKind } from "./alert-marks";
 
@@ -23,11 +23,11 @@ const ALERTS: Record<AlertKind, { title: string; icon: LucideIcon; border: strin
   caution: { title: "Caution", icon: CircleAlert, border: "border-danger", text: "text-danger" },
 };
 
-export function Quote({ className = "", children }: { className?: string; children?: ReactNode }) {
-  if (!isAlertKind(className)) return <blockquote>{children}</blockquote>;
+export function Quote({ className = "", dir, children }: ComponentProps<"blockquote">) {
+  if (!isAlertKind(className)) return <blockquote dir={dir}>{children}</blockquote>;
   const { title, icon: Icon, border, text } = ALERTS[className];
   return (
-    <blockquote className={mergeClassNames("text-ink not-italic", border)}>
+    <blockquote dir={dir} className={mergeClassNames("text-ink not-italic", border)}>
       <p className={mergeClassNames("!mb-1 flex items-center gap-2 font-medium", text)}>
         <Icon className="size-4" aria-hidden />
         {title}

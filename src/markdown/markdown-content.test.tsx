@@ -170,6 +170,14 @@ test("lines flow in files and stay in comments, where HTML is text", async () =>
   expect((await show(content)).querySelector("p")?.innerHTML).toBe("one<br>\n&lt;b&gt;two&lt;/b&gt;");
 });
 
+test("each block of a text takes the direction of its own script, and code keeps its", async () => {
+  const text = await show("`feed.xml` ריק!\n\n- Hello\n\n> 1. שלום\n\n```\n# שלום\n```");
+  const directions = [...text.querySelectorAll("[dir]")].map(
+    (block) => `${block.tagName} ${block.getAttribute("dir")}`,
+  );
+  expect(directions).toEqual(["P rtl", "UL ltr", "BLOCKQUOTE rtl", "OL rtl"]);
+});
+
 test.each([
   ["---\ntitle: Guide\ntags: [a]\n---\n\n# Setting up\n\n---", "pre h1 hr"],
   ["---\n\nNote: it stands between lines\n\n---\n", "hr p hr"],

@@ -95,6 +95,27 @@ function unlinkReference(link: Element): void {
   link.properties.href = undefined;
 }
 
+/** Hebrew, Arabic and their neighbours. */
+const FROM_RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
+const BLOCKS_OF_TEXT = /^(?:p|ul|ol|dl|h[1-6]|t[dh]|blockquote|summary)$/;
+
+function firstLetter(node: Nodes): string | undefined {
+  if (node.type === "text") return /\p{L}/u.exec(node.value)?.[0];
+  if (!("children" in node) || ("tagName" in node && node.tagName === "code")) return undefined;
+  for (const child of node.children) {
+    const letter = firstLetter(child);
+    if (letter) return letter;
+  }
+  return undefined;
+}
+
+/** Else a sentence would be torn apart around each name in Latin letters. Without a letter it is that of what is around. */
+function directionOf(block: Element): "rtl" | "ltr" | undefined {
+  const letter = firstLetter(block);
+  if (letter === undefined) return undefined;
+  return FROM_RIGHT_TO_LEFT.test(letter) ? "rtl" : "ltr";
+}
+
 const ADDRESSES = ["cite", "href", "longDesc", "src"];
 
 function countElements(node: Nodes, depth = 0): number {
@@ -145,6 +166,7 @@ function treeOf({ text, source }: MarkdownText): Nodes {
     readHtml(toHtml(unread, { allowDangerousHtml: isFile })),
     isFile ? FILE_SCHEMA : COMMENT_SCHEMA,
   );
+  const mayTurn = FROM_RIGHT_TO_LEFT.test(text);
   let references = 0;
   visit(tree, "element", (element) => {
     for (const name of ADDRESSES) {
@@ -155,6 +177,7 @@ function treeOf({ text, source }: MarkdownText): Nodes {
     if (/^(?:nostr|commit):/i.test(String(element.properties.href)) && ++references > MOST_REFERENCES) {
       unlinkReference(element);
     }
+    if (mayTurn && BLOCKS_OF_TEXT.test(element.tagName)) element.properties.dir ??= directionOf(element);
     markAlertQuote(element);
   });
   return tree;

@@ -20,7 +20,11 @@ function ScrollingTable({ children }: Pick<ComponentProps<"table">, "children">)
 /** What looks the same in long texts and in discussions. */
 export const TEXT_ELEMENTS: TextElements = {
   table: ({ children }) => <ScrollingTable>{children}</ScrollingTable>,
-  blockquote: ({ className, children }) => <Quote className={className}>{children}</Quote>,
+  blockquote: ({ className, dir, children }) => (
+    <Quote className={className} dir={dir}>
+      {children}
+    </Quote>
+  ),
   code: ({ className, children }) => <PlainCode className={className}>{children}</PlainCode>,
   pre: ({ children }) => <WrappableCodeBlock>{children}</WrappableCodeBlock>,
   // The only inputs that get here are those of task lists.

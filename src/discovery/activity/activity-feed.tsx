@@ -252,7 +252,9 @@ function ActivityRootChip({ root, pageUserPubkey }: { root: NostrEvent; pageUser
         className="inline-flex min-w-0 items-center gap-1.5 font-medium hover:text-accent"
       >
         <ActivityKindIcon kind={root.kind} />
-        <span className="line-clamp-3 min-w-0 wrap-anywhere">{nameText(activityTitle(root))}</span>
+        <span className="line-clamp-3 min-w-0 wrap-anywhere">
+          <bdi>{nameText(activityTitle(root))}</bdi>
+        </span>
       </Link>
       {root.pubkey !== pageUserPubkey && <UserLink pubkey={root.pubkey} avatarSize="xs" />}
     </>

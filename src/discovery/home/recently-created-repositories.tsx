@@ -63,7 +63,9 @@ function LandingRepositoryCard({ repository }: { repository: RepositoryView }) {
         <span className="truncate text-lg font-semibold">{name}</span>
         <PrivateMark repository={repository} />
       </span>
-      <span className="mt-1 line-clamp-2 text-muted">{description}</span>
+      <span className="mt-1 line-clamp-2 text-muted">
+        <bdi>{description}</bdi>
+      </span>
       <span className="mt-auto flex items-center gap-3 text-sm">
         <Maintainers repository={repository} most={2} noLinks />
         <span className="ml-auto shrink-0">

@@ -74,7 +74,9 @@ export function PinnedRepositoryCard({ repository, sorting, isDragged = false }:
         <WebsiteLink repository={repository} />
         {sorting && <PinToggleButton coordinate={sorting.pin} pinned />}
       </div>
-      <p className="mb-auto line-clamp-2 text-muted">{repository.description}</p>
+      <p className="mb-auto line-clamp-2 text-muted">
+        <bdi>{repository.description}</bdi>
+      </p>
       <RepositoryFacts repository={repository} labels={3} />
     </div>
   );
@@ -114,7 +116,7 @@ export function ProfileRepositoryCard({
           </span>
           {(description || labels.length > 0) && (
             <span className="flex min-w-0 items-center gap-2 text-sm text-muted">
-              <span className="min-w-0 truncate">{description}</span>
+              <bdi className="min-w-0 truncate">{description}</bdi>
               {labels.slice(0, 2).map((label) => (
                 <LabelBadge key={label} label={label} className="max-sm:hidden" />
               ))}
@@ -133,7 +135,11 @@ export function ProfileRepositoryCard({
           <PrivateMark repository={repository} />
           {isPinned && <Pin aria-label="Pinned" className="size-3.5 shrink-0 text-muted" />}
         </span>
-        {description && <p className="line-clamp-2 text-muted">{description}</p>}
+        {description && (
+          <p className="line-clamp-2 text-muted">
+            <bdi>{description}</bdi>
+          </p>
+        )}
         <RepositoryFacts repository={repository} labels={4} />
       </div>
       {controls}

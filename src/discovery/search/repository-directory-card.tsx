@@ -37,7 +37,11 @@ export const RepositoryDirectoryCard = memo(function RepositoryDirectoryCard({
           </div>
           <WebsiteLink repository={repository} />
         </div>
-        {description && <p className="line-clamp-2 text-muted">{description}</p>}
+        {description && (
+          <p className="line-clamp-2 text-muted">
+            <bdi>{description}</bdi>
+          </p>
+        )}
         <RepositoryFacts repository={repository} labels={3} noLinks />
       </div>
     </li>
