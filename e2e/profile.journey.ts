@@ -50,6 +50,7 @@ export const journeys: Journeys = {
         .click();
     await pin("first");
     await eventually(async () => assert.deepEqual(await pinnedNames(page), ["first"]));
+    await page.getByRole("button", { name: "Pin repository" }).and(page.locator(":focus")).waitFor(); // for the next one
     await pin("second");
     await eventually(async () => assert.deepEqual(await pinnedNames(page), ["first", "second"]));
 

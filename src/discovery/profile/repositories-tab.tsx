@@ -7,6 +7,7 @@ import { knownItems, type ListReading } from "@/nostr/subscriptions/relay-progre
 import { mergeClassNames } from "@/ui/class-names";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { GrowingList } from "@/ui/growing-list";
+import { useKeptFocus } from "@/ui/use-kept-focus";
 import { EmptyTab } from "./empty-tab";
 import { PinnedRepositoriesSortableList } from "./pinned-repositories-list";
 import { ProfileRepositoryCard, RepositoryCardSkeleton, ROWS_BOX } from "./repository-cards";
@@ -21,6 +22,7 @@ interface ProfileRepositoriesTabProps {
 
 export function ProfileRepositoriesTab(props: ProfileRepositoriesTabProps) {
   const { repositories, pinnedRepositories, pinnedCoordinates, isOwnProfile } = props;
+  const frame = useKeptFocus();
   if (repositories === "loading" || pinnedRepositories === "loading" || pinnedCoordinates === "loading")
     return <RepositoriesSkeleton />;
   const pins = knownItems(pinnedRepositories);
@@ -40,7 +42,7 @@ export function ProfileRepositoriesTab(props: ProfileRepositoriesTabProps) {
   const others = (knownItems(repositories) ?? []).filter(({ componentId }) => !pinned.has(componentId));
   if (!hasPins && !isOwnProfile) return <RepositoryRows repositories={others} isOwnProfile={false} />;
   return (
-    <div className="space-y-6">
+    <div {...frame} className="space-y-6 outline-none">
       {pins && (
         <PinnedRepositoriesSortableList
           repositories={pins}
