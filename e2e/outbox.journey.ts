@@ -63,5 +63,9 @@ export const journeys: Journeys = {
     await later.clock.fastForward(70_000);
     await ownRelays.getByText("3/3").waitFor();
     assert.deepEqual([willing, busy, silent].map(acceptances), [1, 1, 1]);
+
+    const dismiss = button(later, "Dismiss");
+    await dismiss.first().press("Enter");
+    await dismiss.and(later.locator(":focus")).waitFor(); // for the next one
   },
 };

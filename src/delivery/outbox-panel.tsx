@@ -4,6 +4,7 @@ import { deliveryStatusOf, type OutboxItem } from "@/nostr/outbox/outbox-item";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { ToggleGroup, ToggleGroupItem } from "@/ui/controls/toggle-group";
+import { useKeptFocus } from "@/ui/use-kept-focus";
 import { OutboxItemRow } from "./outbox-item-row";
 import { useShownOutbox } from "./use-shown-outbox";
 
@@ -31,6 +32,7 @@ export function OutboxPanel({
   const items = useShownOutbox();
   const shown = items.filter(FILTERS[filter]);
   const isPage = variant === "page";
+  const frame = useKeptFocus();
   return (
     <section
       aria-labelledby="outbox-title"
@@ -55,18 +57,20 @@ export function OutboxPanel({
           </ToggleGroupItem>
         </ToggleGroup>
       </div>
-      {shown.length > 0 ? (
-        <ul className={mergeClassNames("divide-y divide-line", !isPage && "max-h-110 overflow-y-auto")}>
-          {shown.map((item) => (
-            <OutboxItemRow key={item.id} item={item} onClose={onClose} />
-          ))}
-        </ul>
-      ) : (
-        <p className="flex flex-col items-center gap-2 px-3 py-12 text-sm text-muted">
-          <Inbox aria-hidden className="size-6" />
-          {filter === "all" ? "No published events yet" : "Nothing here"}
-        </p>
-      )}
+      <div {...frame} className="outline-none">
+        {shown.length > 0 ? (
+          <ul className={mergeClassNames("divide-y divide-line", !isPage && "max-h-110 overflow-y-auto")}>
+            {shown.map((item) => (
+              <OutboxItemRow key={item.id} item={item} onClose={onClose} />
+            ))}
+          </ul>
+        ) : (
+          <p className="flex flex-col items-center gap-2 px-3 py-12 text-sm text-muted">
+            <Inbox aria-hidden className="size-6" />
+            {filter === "all" ? "No published events yet" : "Nothing here"}
+          </p>
+        )}
+      </div>
     </section>
   );
 }

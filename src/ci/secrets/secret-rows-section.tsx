@@ -3,6 +3,7 @@ import { useId, useState } from "react";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { Label } from "@/ui/controls/label";
+import { useKeptFocus } from "@/ui/use-kept-focus";
 import { SecretValueField } from "./secret-value-field";
 import { SECRET_ROWS_MAX, type SecretRow } from "./secrets-form";
 
@@ -22,6 +23,7 @@ export function SecretRowsSection({ rows, disabled, onChange }: SecretRowsSectio
   };
   const remove = (id: number) =>
     rows.length === 1 ? change(id, { name: "", value: "" }) : onChange(rows.filter((row) => row.id !== id));
+  const frame = useKeptFocus();
   return (
     <section className="space-y-3">
       <div className="flex flex-wrap items-start gap-2">
@@ -34,20 +36,22 @@ export function SecretRowsSection({ rows, disabled, onChange }: SecretRowsSectio
           {areShown ? "Hide values" : "Show values"}
         </Button>
       </div>
-      <ul className="space-y-3">
-        {rows.map((row, position) => (
-          <SecretFields
-            key={row.id}
-            row={row}
-            number={position + 1}
-            isOnly={rows.length === 1}
-            isShown={areShown}
-            disabled={disabled}
-            onChange={(changes) => change(row.id, changes)}
-            onRemove={() => remove(row.id)}
-          />
-        ))}
-      </ul>
+      <div {...frame} className="outline-none">
+        <ul className="space-y-3">
+          {rows.map((row, position) => (
+            <SecretFields
+              key={row.id}
+              row={row}
+              number={position + 1}
+              isOnly={rows.length === 1}
+              isShown={areShown}
+              disabled={disabled}
+              onChange={(changes) => change(row.id, changes)}
+              onRemove={() => remove(row.id)}
+            />
+          ))}
+        </ul>
+      </div>
       <Button variant="outline" disabled={disabled || rows.length >= SECRET_ROWS_MAX} onClick={add}>
         <Plus aria-hidden />
         Add secret
