@@ -50,5 +50,11 @@ export const journeys: Journeys = {
     await signUp.click();
     await page.getByRole("dialog").getByRole("button", { name: "Close" }).click();
     await page.getByRole("dialog").waitFor({ state: "detached" });
+
+    await page.setViewportSize({ width: 390, height: 844 });
+    const search = page.getByRole("banner").getByRole("button", { name: "Search repositories" });
+    await search.press("Enter");
+    await page.getByRole("button", { name: "Close search" }).press("Enter");
+    await search.and(page.locator(":focus")).waitFor();
   },
 };

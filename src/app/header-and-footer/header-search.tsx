@@ -7,6 +7,7 @@ import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { toast } from "@/ui/feedback/toast-store";
+import { useFocusAfter } from "@/ui/use-focus-after";
 
 function useSearchField(onSubmitted?: () => void) {
   const { pathname, search } = useLocation();
@@ -73,7 +74,8 @@ function OpenMobileSearch({ onClose }: { onClose: () => void }) {
   }, []);
 
   return (
-    <search className="flex items-center gap-1 sm:hidden">
+    // There is no room beside it for what follows, which would push the page down.
+    <search className="flex items-center gap-1 sm:hidden max-sm:[&~*]:hidden">
       <form onSubmit={onSubmit}>
         <Input {...field} ref={input} placeholder="Search…" className="w-44" />
       </form>
@@ -88,11 +90,13 @@ function OpenMobileSearch({ onClose }: { onClose: () => void }) {
 export function MobileHeaderSearch() {
   const [open, setOpen] = useState(false);
   const { pathname } = useLocation();
+  const opener = useFocusAfter(open);
   if (open) return <OpenMobileSearch onClose={() => setOpen(false)} />;
   return (
     <Tooltip>
       <TooltipTrigger asChild>
         <Button
+          ref={opener}
           variant="ghost"
           size="icon"
           aria-label="Search repositories"
