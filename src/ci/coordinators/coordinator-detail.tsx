@@ -6,7 +6,7 @@ import { WORKFLOW_SECRETS_DECRYPTION_BUNKER } from "@/events/ci/secret-rules";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { Badge } from "@/ui/controls/badge";
-import { Button } from "@/ui/controls/button";
+import { Button, LONG_LABEL_CLASSES } from "@/ui/controls/button";
 import { Card } from "@/ui/controls/card";
 import {
   isSecretChangeConfirmed,
@@ -178,7 +178,7 @@ function SecretsPart({
                 Relay delivery is shown as pending until coordinator repository status reports the change.
               </p>
             </div>
-            <Button variant="outline" onClick={() => setIsManaging(true)}>
+            <Button variant="outline" className={LONG_LABEL_CLASSES} onClick={() => setIsManaging(true)}>
               <KeyRound aria-hidden />
               Manage secrets
             </Button>

@@ -8,7 +8,7 @@ import { formatUnixTime } from "@/lib/date-text";
 import { firstLinkRelay } from "@/links/relay-segment";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { Badge } from "@/ui/controls/badge";
-import { Button } from "@/ui/controls/button";
+import { Button, LONG_LABEL_CLASSES } from "@/ui/controls/button";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
 import { toast } from "@/ui/feedback/toast-store";
 import { useAction } from "@/ui/feedback/use-action";
@@ -116,6 +116,7 @@ function ServiceRequestButton({
     return (
       <Button
         variant="outline"
+        className={LONG_LABEL_CLASSES}
         busy={busy}
         onClick={() => void run("Could not stop the service request", false)}
       >
@@ -124,7 +125,11 @@ function ServiceRequestButton({
     );
   return (
     <div className="flex max-w-72 flex-col items-start gap-1.5">
-      <Button busy={busy} onClick={() => void run("Could not request coordinator service", true)}>
+      <Button
+        className={LONG_LABEL_CLASSES}
+        busy={busy}
+        onClick={() => void run("Could not request coordinator service", true)}
+      >
         {canBeRecognised ? "Recognise coordinator" : "Request coordinator service"}
       </Button>
       <p className="text-xs text-muted">

@@ -7,7 +7,7 @@ import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { formatCount } from "@/lib/number-text";
 import { useRepoContext } from "@/repo/repo-context";
 import { Badge } from "@/ui/controls/badge";
-import { Button } from "@/ui/controls/button";
+import { Button, LONG_LABEL_CLASSES } from "@/ui/controls/button";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { MissingDialog } from "@/ui/missing-dialog";
@@ -101,7 +101,12 @@ export function AddApplicationButtons({
   const mayLink = useLazyPart(linkDialog) !== undefined;
   return (
     <>
-      <Button variant="outline" disabled={!mayLink} onClick={() => onChoose("link")}>
+      <Button
+        variant="outline"
+        className={LONG_LABEL_CLASSES}
+        disabled={!mayLink}
+        onClick={() => onChoose("link")}
+      >
         All your applications
         {account.settled && <Badge variant="secondary">{formatCount(account.applications.length)}</Badge>}
       </Button>
