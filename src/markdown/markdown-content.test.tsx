@@ -170,12 +170,16 @@ test("lines flow in files and stay in comments, where HTML is text", async () =>
   expect((await show(content)).querySelector("p")?.innerHTML).toBe("one<br>\n&lt;b&gt;two&lt;/b&gt;");
 });
 
-test("each block of a text takes the direction of its own script, and code keeps its", async () => {
-  const text = await show("`feed.xml` ריק!\n\n- Hello\n\n> 1. שלום\n\n```\n# שלום\n```");
+test("each block of a text runs in the direction of its own script, unless its author has chosen one, and code keeps its", async () => {
+  const chosen = '<div dir="rtl">\n\nREADME שלי\n\n</div>';
+  const text = await show(
+    `\`feed.xml\` ריק!\n\n- Hello\n\n> 1. שלום\n\n\`\`\`\n# שלום\n\`\`\`\n\n${chosen}`,
+    { allowHtml: true },
+  );
   const directions = [...text.querySelectorAll("[dir]")].map(
     (block) => `${block.tagName} ${block.getAttribute("dir")}`,
   );
-  expect(directions).toEqual(["P rtl", "UL ltr", "BLOCKQUOTE rtl", "OL rtl"]);
+  expect(directions).toEqual(["P rtl", "UL ltr", "BLOCKQUOTE rtl", "OL rtl", "DIV rtl"]);
 });
 
 test.each([

@@ -6,7 +6,7 @@ import type { Root as MarkdownRoot } from "mdast";
 import { newlineToBreak } from "mdast-util-newline-to-break";
 import { toHast } from "mdast-util-to-hast";
 import { defaultTreeAdapter, html, parseFragment } from "parse5";
-import { visit } from "unist-util-visit";
+import { SKIP, visit } from "unist-util-visit";
 import { parseMarkdown } from "@/lib/parse-markdown";
 import { sanitizeLinkUrl } from "@/lib/safe-url";
 import { markAlertQuote } from "./alert-marks";
@@ -109,11 +109,17 @@ function firstLetter(node: Nodes): string | undefined {
   return undefined;
 }
 
-/** Else a sentence would be torn apart around each name in Latin letters. Without a letter it is that of what is around. */
-function directionOf(block: Element): "rtl" | "ltr" | undefined {
-  const letter = firstLetter(block);
-  if (letter === undefined) return undefined;
-  return FROM_RIGHT_TO_LEFT.test(letter) ? "rtl" : "ltr";
+/**
+ * Has each block run in the direction of its own script, or a sentence would be torn apart around each name in Latin letters.
+ * Without a letter it runs as what is around it, and where its author has chosen a direction, all of it runs in that.
+ */
+function turnBlocks(tree: Nodes): void {
+  visit(tree, "element", (element) => {
+    if (element.properties.dir !== undefined) return SKIP;
+    const letter = BLOCKS_OF_TEXT.test(element.tagName) ? firstLetter(element) : undefined;
+    if (letter !== undefined) element.properties.dir = FROM_RIGHT_TO_LEFT.test(letter) ? "rtl" : "ltr";
+    return undefined;
+  });
 }
 
 const ADDRESSES = ["cite", "href", "longDesc", "src"];
@@ -166,7 +172,6 @@ function treeOf({ text, source }: MarkdownText): Nodes {
     readHtml(toHtml(unread, { allowDangerousHtml: isFile })),
     isFile ? FILE_SCHEMA : COMMENT_SCHEMA,
   );
-  const mayTurn = FROM_RIGHT_TO_LEFT.test(text);
   let references = 0;
   visit(tree, "element", (element) => {
     for (const name of ADDRESSES) {
@@ -177,8 +182,8 @@ function treeOf({ text, source }: MarkdownText): Nodes {
     if (/^(?:nostr|commit):/i.test(String(element.properties.href)) && ++references > MOST_REFERENCES) {
       unlinkReference(element);
     }
-    if (mayTurn && BLOCKS_OF_TEXT.test(element.tagName)) element.properties.dir ??= directionOf(element);
     markAlertQuote(element);
   });
+  if (FROM_RIGHT_TO_LEFT.test(text)) turnBlocks(tree);
   return tree;
 }
