@@ -17,7 +17,7 @@ import {
 } from "@/events/items/status-event";
 import { tagValues } from "@/events/tag-values";
 import type { Action } from "@/identity/accounts/action-runner";
-import { isDatedAhead } from "@/lib/newest-first";
+import { isDatedAhead, unixNow } from "@/lib/newest-first";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
 import { timeToOverrule } from "@/repo/items/time-to-overrule";
 import { textToSend } from "../composer/text-to-send";
@@ -60,9 +60,12 @@ export function setItemStatusAction(
   item: StatusTarget,
   repoCoords: readonly RepoCoordinate[],
   status: StatusName,
+  /** It follows a comment of this moment. Of the same second, it would stand above that. */
+  isAfterComment = false,
 ): Action {
   return async ({ self, sign, publish }) => {
-    const time = timeThatCounts(self, item, repoCoords, isStatusEvent);
+    const earliest = isAfterComment ? unixNow() + 1 : 0;
+    const time = Math.max(timeThatCounts(self, item, repoCoords, isStatusEvent), earliest);
     const kind = STATUS_KIND_BY_STATUS[status];
     const event = StatusEventFactory.create(kind, item, repoCoords, self).created(time);
     const concerned = [item.pubkey, ...repositoryOwners(repoCoords)];

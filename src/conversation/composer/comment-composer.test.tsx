@@ -80,4 +80,6 @@ it("who tries again sends what the field says by then, once, and what failed aft
       [1632, ""],
     ]),
   );
+  const [comment, closing] = relays.published;
+  expect(closing?.created_at).toBeGreaterThan(comment?.created_at ?? 0); // or it would stand above
 });

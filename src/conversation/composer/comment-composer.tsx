@@ -61,7 +61,7 @@ export function CommentComposer({
   const [isAnonymous, setAnonymous] = useState(false);
 
   const changeStatus = useAction(async (runner: ActionRunner, newStatus: NewStatus) => {
-    await runner.run(setItemStatusAction, rootEvent, repoCoords, newStatus);
+    await runner.run(setItemStatusAction, rootEvent, repoCoords, newStatus, true);
     toast({ title: `Comment posted and ${newStatus}` });
   });
   const post = useAction((runner: ActionRunner, newStatus?: NewStatus) =>

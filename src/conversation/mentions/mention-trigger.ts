@@ -20,9 +20,9 @@ export function findMentionTrigger(text: string, caret: number): MentionTrigger 
   if (caret - start - 1 > LONGEST_QUERY[sign]) return undefined;
   const query = text.slice(start + 1, caret);
   if (/[ \n\t]/.test(query) || !mayStandAfter(sign, text[start - 1])) return undefined;
-  if (sign === "#" && !(endOfWord(query, 0) === query.length && isHashtagPosition(text, start)))
-    return undefined;
-  return { sign, start, query };
+  if (sign === "#" && endOfWord(query, 0) !== query.length) return undefined;
+  // In code, "@Override" is no person, nor "#include" a label.
+  return isAmongWords(text, start) ? { sign, start, query } : undefined;
 }
 
 function mayStandAfter(sign: MentionTrigger["sign"], before: string | undefined): boolean {
@@ -34,14 +34,14 @@ export function endOfWord(text: string, from: number): number {
   return from + (WORD.exec(text.slice(from))?.[0].length ?? 0);
 }
 
-let lastAnswer = { around: "", index: -1, isHashtag: false };
+let lastAnswer = { around: "", index: -1, isAmongWords: false };
 
-/** Whether a word after the "#" there would be a hashtag, and not a part of code or of a link. */
-function isHashtagPosition(text: string, index: number): boolean {
+/** Whether a word after the sign there would be one for its readers, and not a part of code or of a link. */
+function isAmongWords(text: string, index: number): boolean {
   // The word itself changes nothing: while it is typed, the text is parsed once.
-  const around = `${text.slice(0, index + 1)}hashtag${text.slice(endOfWord(text, index + 1))}`;
+  const around = `${text.slice(0, index + 1)}word${text.slice(endOfWord(text, index + 1))}`;
   if (lastAnswer.index !== index || lastAnswer.around !== around) {
-    lastAnswer = { around, index, isHashtag: isPlainText(around, index, index + 1) };
+    lastAnswer = { around, index, isAmongWords: isPlainText(around, index, index + 1) };
   }
-  return lastAnswer.isHashtag;
+  return lastAnswer.isAmongWords;
 }

@@ -27,6 +27,7 @@ it.each<[string, string?, string?]>([
   ["gate#3|", undefined],
   ["# Gate|", undefined],
   ["`code #gar|`", undefined],
+  ["```java\n@Over|\n```", undefined],
   ["```\nint main;\n\n#include|\n```", undefined],
   ["```\nint main;\n```\n\n#gar|\n\n`", "#", "gar"],
   ["- A list\n\n    goes on #gar|", "#", "gar"],
