@@ -19,12 +19,36 @@ const COMPACT_MARKDOWN_ELEMENTS: TextElements = {
       <BlossomImage src={src} alt={alt} title={title} />
     );
   },
-  h1: ({ children }) => <p className="font-bold">{children}</p>,
-  h2: ({ children }) => <p className="font-semibold">{children}</p>,
-  h3: ({ children }) => <p className="font-semibold">{children}</p>,
-  h4: ({ children }) => <p className="font-medium">{children}</p>,
-  h5: ({ children }) => <p className="font-medium">{children}</p>,
-  h6: ({ children }) => <p className="font-medium">{children}</p>,
+  h1: ({ dir, children }) => (
+    <p dir={dir} className="font-bold">
+      {children}
+    </p>
+  ),
+  h2: ({ dir, children }) => (
+    <p dir={dir} className="font-semibold">
+      {children}
+    </p>
+  ),
+  h3: ({ dir, children }) => (
+    <p dir={dir} className="font-semibold">
+      {children}
+    </p>
+  ),
+  h4: ({ dir, children }) => (
+    <p dir={dir} className="font-medium">
+      {children}
+    </p>
+  ),
+  h5: ({ dir, children }) => (
+    <p dir={dir} className="font-medium">
+      {children}
+    </p>
+  ),
+  h6: ({ dir, children }) => (
+    <p dir={dir} className="font-medium">
+      {children}
+    </p>
+  ),
 };
 
 /** Markdown as discussions show it. */

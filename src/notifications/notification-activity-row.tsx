@@ -69,7 +69,8 @@ export function NotificationActivityRow({
 }
 
 function ThreadTitle({ item }: { item: ThreadNotification }) {
-  return useNotificationRoot(item).title ?? <TitleSkeleton />;
+  const { title } = useNotificationRoot(item);
+  return title === undefined ? <TitleSkeleton /> : <bdi>{title}</bdi>;
 }
 
 function ThreadLine({ item, time }: { item: ThreadNotification; time: string | null }) {

@@ -125,7 +125,7 @@ function ThreadNotificationRow({
           onOpen={marks.read}
           {...(title !== undefined && { title })}
         >
-          {title === undefined ? <TitleSkeleton /> : shortened(title)}
+          {title === undefined ? <TitleSkeleton /> : <bdi>{shortened(title)}</bdi>}
         </RowLink>
         <MetaLine>
           {news.purpose && <NotificationPurposeBadge purpose={news.purpose} isUnread={unread} />}

@@ -1,6 +1,7 @@
 /** What the place of a character in a text field depends on. */
 const CARET_MIRROR_STYLE_PROPERTIES = [
   "direction",
+  "unicode-bidi",
   "box-sizing",
   "width",
   "height",

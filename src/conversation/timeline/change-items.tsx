@@ -64,8 +64,13 @@ export function TitleChangeItem({
       actions={<ChangeActions event={event} repoCoords={repoCoords} noun="title change" />}
       details={
         <p className="wrap-anywhere">
-          <del className="text-muted">{nameText(oldSubject || "(untitled)")}</del> <span aria-hidden>→</span>{" "}
-          <ins className="font-medium no-underline">{nameText(newSubject)}</ins>
+          <del dir="auto" className="text-muted">
+            {nameText(oldSubject || "(untitled)")}
+          </del>{" "}
+          <span aria-hidden>→</span>{" "}
+          <ins dir="auto" className="font-medium no-underline">
+            {nameText(newSubject)}
+          </ins>
         </p>
       }
     >
@@ -258,7 +263,7 @@ function RelatedEventLink(pointer: RelatedPointer) {
   const title = (event && getItemSubject(event)) || `#${pointer.id.slice(0, 8)}`;
   return (
     <Link to={`/${toNevent(pointer.id, relays)}`} className="text-accent hover:underline">
-      {word} {nameText(title)}
+      {word} <bdi>{nameText(title)}</bdi>
     </Link>
   );
 }

@@ -33,7 +33,11 @@ function TitleOfVisitor({ item, canEdit, repoCoords }: TitleEditorProps) {
     <div className="flex min-w-0 items-start gap-1">
       <div className="flex min-w-0 flex-col gap-1">
         <FoldedText text={item.currentSubject} rows={3}>
-          {(shown) => <h1 className="text-xl font-semibold wrap-anywhere">{shown}</h1>}
+          {(shown) => (
+            <h1 dir="auto" className="text-xl font-semibold wrap-anywhere">
+              {shown}
+            </h1>
+          )}
         </FoldedText>
       </div>
       {canEdit && (

@@ -41,6 +41,7 @@ export function ItemRow({ item, path, repo, itemLabel, icon, badges }: ItemRowPr
         <div className="flex min-w-0 flex-wrap items-center gap-x-2 gap-y-1">
           <Link
             to={path}
+            dir="auto"
             className="min-w-0 font-medium wrap-anywhere after:absolute after:inset-0 hover:text-accent max-md:line-clamp-2 md:truncate"
           >
             {nameText(currentSubject)}

@@ -11,6 +11,7 @@ const MONOSPACED = "md:[&.font-mono]:text-sm";
 export function Input({ className, ...rest }: ComponentProps<"input">) {
   return (
     <input
+      dir="auto"
       className={mergeClassNames(
         FIELD_CLASSES,
         "h-8 max-md:h-11 file:mr-3 file:border-0 file:bg-transparent file:text-sm file:font-medium",
