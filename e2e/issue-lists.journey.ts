@@ -174,6 +174,27 @@ export const journeys: Journeys = {
     await eventually(async () => assert.equal(await rows.count(), 1));
   },
 
+  "on a phone, Back leads to where somebody was in a list of hundreds": async ({ visitor }) => {
+    const page = await visitor({ phone: true });
+    await page.goto(`/${person("grace").npub}/archipelago/issues`);
+    await page.getByRole("checkbox", { name: /^Resolved/ }).click();
+    const rows = page.getByRole("region", { name: "Issues" }).getByRole("listitem");
+    await page.getByRole("checkbox", { name: /^Resolved/, checked: true }).waitFor();
+    for (let i = 0; i < 15; i++) {
+      await rows.last().scrollIntoViewIfNeeded(); // the next ones are drawn there
+      await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 50))));
+    }
+    const title = await rows.last().getByRole("link").first().innerText();
+    const link = page.getByRole("link", { name: title, exact: true });
+    await link.scrollIntoViewIfNeeded();
+    const place = await page.evaluate(() => window.scrollY);
+    assert(place > 8_000, `${place}`);
+    await link.click();
+    await page.getByRole("heading", { level: 1 }).waitFor();
+    await page.goBack();
+    await eventually(async () => assert.equal(await page.evaluate(() => window.scrollY), place));
+  },
+
   "a chosen order becomes the default of both lists, on every device": async ({ visitor }) => {
     const page = await visitor({ extension: new ExtensionSigner(elif) });
     await signIn(page);

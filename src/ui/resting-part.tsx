@@ -1,6 +1,6 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { mergeClassNames } from "./class-names";
-import { rem } from "./rem";
+import { atUsualSize, rem } from "./rem";
 
 type Listener = (isNear: boolean, height: number) => void;
 
@@ -30,12 +30,17 @@ function watch(element: Element, listener: Listener): () => void {
   };
 }
 
+/** Rows wrap otherwise in a window of another width. */
+const keyOf = (text: string) => `${window.innerWidth} ${text}`;
+
 interface RestingPartProps {
   /** What keeps the place meanwhile, so that people find it when they search the page. */
   text: string;
   /** In pixels at the usual size of text, like that of a row. */
   height: number;
   rowHeight: number;
+  /** How high each text was once drawn. Whoever comes back to the list finds it as long as it was, and so their place. */
+  drawnHeights: Map<string, number>;
   className?: string;
   children: () => ReactNode;
 }
@@ -44,23 +49,35 @@ interface RestingPartProps {
  * A part of a list that may be thousands of rows long and change with each letter that somebody types: it is drawn only
  * while people are near it, and bare text otherwise.
  */
-export function RestingPart({ text, height, rowHeight, className, children }: RestingPartProps) {
+export function RestingPart(props: RestingPartProps) {
+  const { text, height, rowHeight, drawnHeights, className, children } = props;
   const box = useRef<HTMLDivElement>(null);
-  const [{ isNear, stretch }, setState] = useState({ isNear: false, stretch: 1 });
+  const [{ isNear, stretch }, setState] = useState(() => ({
+    isNear: false,
+    stretch: (drawnHeights.get(keyOf(text)) ?? height) / height,
+  }));
+  const noteHeight = useEffectEvent((drawnHeight: number) => {
+    if (isNear && drawnHeight > 0) drawnHeights.set(keyOf(text), atUsualSize(drawnHeight));
+  });
   useLayoutEffect(() => {
     const element = box.current;
     if (!element) return;
     // Where people look from the start is drawn before anybody sees bare text.
     const { top, bottom } = element.getBoundingClientRect();
     if (bottom > 0 && top < window.innerHeight) setState((before) => ({ ...before, isNear: true }));
-    return watch(element, (nowNear, drawnHeight) => {
+    const unwatch = watch(element, (nowNear, drawnHeight) => {
       if (!nowNear && element.contains(document.activeElement)) return; // the keyboard goes on from there
+      noteHeight(drawnHeight);
       setState((before) => {
         if (before.isNear === nowNear) return before;
         // Rows are higher where they wrap: the part goes on taking the room that it took.
-        return { isNear: nowNear, stretch: nowNear ? before.stretch : drawnHeight / height };
+        return { isNear: nowNear, stretch: nowNear ? before.stretch : atUsualSize(drawnHeight) / height };
       });
     });
+    return () => {
+      noteHeight(element.offsetHeight);
+      unwatch();
+    };
   }, [height]);
   return (
     <div

@@ -1,6 +1,7 @@
 import { MessageSquare, Users, Zap } from "lucide-react";
 import { type ReactNode, useMemo } from "react";
 import { Link } from "react-router";
+import { forgetWithAccess } from "@/device/private-memory";
 import { coordinatesBelongToRepo } from "@/events/authority/repository-coordinates";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { ItemSummary } from "@/events/threads/current-item-state";
@@ -119,6 +120,8 @@ function ItemCounts({ comments, sats, people }: { comments: number; sats: number
 
 const ROWS_IN_PART = 10;
 const ROW_HEIGHT = 63;
+const drawnHeights = new Map<string, number>();
+forgetWithAccess(() => drawnHeights.clear());
 
 interface ItemRowsProps<Item extends ItemSummary> {
   label: string;
@@ -138,6 +141,7 @@ export function ItemRows<Item extends ItemSummary>({ label, items, showRow }: It
           text={part.map(({ currentSubject }) => currentSubject).join("\n")}
           height={part.length * ROW_HEIGHT}
           rowHeight={ROW_HEIGHT}
+          drawnHeights={drawnHeights}
           className="border-t first:border-t-0"
         >
           {() => <ul>{part.map(showRow)}</ul>}
