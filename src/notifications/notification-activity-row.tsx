@@ -55,7 +55,7 @@ export function NotificationActivityRow({
           onOpen={() => unread && marks.read()}
         >
           <UserName pubkey={actor} noHoverCard />{" "}
-          <span className="font-normal">{activityVerb(event, type, nested)}</span>{" "}
+          <span className="font-normal text-muted">{activityVerb(event, type, nested)}</span>{" "}
           {nested ? (
             time && <span className="inline-block text-xs font-normal text-muted">{time}</span>
           ) : (

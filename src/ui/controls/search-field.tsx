@@ -14,7 +14,7 @@ export function SearchField({
   onChange: (text: string) => void;
 }) {
   return (
-    <div className="relative min-w-[min(18rem,100%)] flex-1">
+    <div className="relative min-w-[min(18rem,100%)] flex-1 max-sm:basis-full">
       <Search aria-hidden className="absolute top-1/2 left-2.5 size-4 -translate-y-1/2 text-muted" />
       <Input
         type="search"
