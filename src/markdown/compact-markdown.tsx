@@ -1,5 +1,5 @@
 import "./markdown.css";
-import { memo } from "react";
+import { type ComponentProps, memo } from "react";
 import { mergeClassNames } from "@/ui/class-names";
 import { BlossomImage, BlossomVideo } from "./blossom-media";
 import { VIDEO_ALT } from "./link-plugins";
@@ -8,6 +8,14 @@ import { TextLink } from "./text-link";
 import { type TextElements, useMarkdown } from "./use-markdown";
 
 /** In a discussion headings only stress: they are no places to link to, and no larger than the text. */
+function headingOf(weight: string) {
+  return ({ dir, children }: ComponentProps<"h1">) => (
+    <p dir={dir} className={weight}>
+      {children}
+    </p>
+  );
+}
+
 const COMPACT_MARKDOWN_ELEMENTS: TextElements = {
   ...TEXT_ELEMENTS,
   a: ({ node: _, href = "", ...attributes }) => <TextLink {...attributes} href={href} />,
@@ -19,36 +27,12 @@ const COMPACT_MARKDOWN_ELEMENTS: TextElements = {
       <BlossomImage src={src} alt={alt} title={title} />
     );
   },
-  h1: ({ dir, children }) => (
-    <p dir={dir} className="font-bold">
-      {children}
-    </p>
-  ),
-  h2: ({ dir, children }) => (
-    <p dir={dir} className="font-semibold">
-      {children}
-    </p>
-  ),
-  h3: ({ dir, children }) => (
-    <p dir={dir} className="font-semibold">
-      {children}
-    </p>
-  ),
-  h4: ({ dir, children }) => (
-    <p dir={dir} className="font-medium">
-      {children}
-    </p>
-  ),
-  h5: ({ dir, children }) => (
-    <p dir={dir} className="font-medium">
-      {children}
-    </p>
-  ),
-  h6: ({ dir, children }) => (
-    <p dir={dir} className="font-medium">
-      {children}
-    </p>
-  ),
+  h1: headingOf("font-bold"),
+  h2: headingOf("font-semibold"),
+  h3: headingOf("font-semibold"),
+  h4: headingOf("font-medium"),
+  h5: headingOf("font-medium"),
+  h6: headingOf("font-medium"),
 };
 
 /** Markdown as discussions show it. */
