@@ -91,6 +91,15 @@ export const journeys: Journeys = {
     // Lines of a text that would else be shown without its source.
     await reader.goto(`/${thicket}/tree/main/README.md#code-README_md_L3`);
     await marked.getByText("A repository of everything").waitFor();
+
+    // A folder opens at its first entry, however far down people were in a file beside it.
+    await page.goto(`/${thicket}/tree/overgrown/ruler.txt`);
+    await page.getByText("4 lines").waitFor();
+    await page.evaluate(() => window.scrollTo(0, document.body.scrollHeight));
+    await openRow(page, "src");
+    await fileRows(page).getByText("bed-0").waitFor();
+    const wayUp = await page.getByRole("link", { name: "Parent directory" }).boundingBox();
+    assert(wayUp && wayUp.y > 56, "the page's header covers it");
   },
 
   "a hidden sign that turns text around shows in names of branches and files, and in titles": async ({

@@ -13,6 +13,7 @@ import { useRetryOnArrival } from "../refs/use-retry-on-arrival";
 import { placeLabel, type ShownPlace } from "../refs/use-shown-ref";
 import type { CodeUnavailableDetail } from "../servers/code-unavailable";
 import { CodeUnavailablePanel } from "../servers/code-unavailable-panel";
+import { HasMovedContext, useArrival, useHasMoved } from "./arrive-at-place";
 import { chooseReadme } from "./choose-readme";
 import { RepoCodeSidebar } from "./code-sidebar";
 import { FileRowsSkeleton } from "./code-skeletons";
@@ -20,7 +21,6 @@ import { CodeToolbar } from "./code-toolbar";
 import { type CodeView, splitPath } from "./code-view";
 import { FileTreeRows } from "./file-tree-rows";
 import { FileViewer } from "./file-viewer";
-import { HasMovedContext, useFocusAfterMove, useHasMoved } from "./focus-after-move";
 import { LinkNotice } from "./link-notice";
 import { ReadmeCard } from "./readme-card";
 import { SiblingFiles } from "./sibling-files";
@@ -179,11 +179,11 @@ function Notice({
   children: ReactNode;
 }) {
   const box = useRef<HTMLDivElement>(null);
-  useFocusAfterMove(box, path);
+  useArrival(box, path);
   return (
     <div
       ref={box}
-      className="flex flex-col items-center gap-3 rounded-lg border bg-surface px-4 py-12 text-center"
+      className="flex scroll-mt-80 flex-col items-center gap-3 rounded-lg border bg-surface px-4 py-12 text-center"
     >
       {children}
     </div>

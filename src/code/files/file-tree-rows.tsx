@@ -7,8 +7,8 @@ import { Badge } from "@/ui/controls/badge";
 import { ListPart, useDrawnParts } from "@/ui/list-part";
 import { useIsMobile } from "@/ui/mobile-layout";
 import { Name } from "@/ui/name";
+import { useArrival } from "./arrive-at-place";
 import { FILE_ROW_CLASSES } from "./code-skeletons";
-import { useFocusAfterMove } from "./focus-after-move";
 import type { TreeListingEntry } from "./tree-listing";
 import { useOpenEntry } from "./use-open-entry";
 import { usePointedFileReads } from "./use-pointed-file-reads";
@@ -52,7 +52,7 @@ export function FileTreeRows({
   const ahead = usePointedFileReads(pool);
   const { busyPath, open } = useOpenEntry(pool);
 
-  useFocusAfterMove(list, activeFile === undefined ? `${currentRef}:${currentPath}` : undefined);
+  useArrival(list, activeFile === undefined ? `${currentRef}:${currentPath}` : undefined);
   // Within the list only: the page itself stays where it is.
   useEffect(() => {
     const box = list.current;
@@ -79,7 +79,10 @@ export function FileTreeRows({
     <ul
       ref={list}
       aria-label="Files"
-      className={mergeClassNames("divide-y overflow-hidden rounded-lg border bg-surface", className)}
+      className={mergeClassNames(
+        "scroll-mt-80 divide-y overflow-hidden rounded-lg border bg-surface",
+        className,
+      )}
       onClick={onClick}
       // A finger that scrolls points at nothing.
       onPointerOver={({ pointerType, target }) => pointerType === "mouse" && ahead.point(entryAt(target))}

@@ -1,6 +1,5 @@
 import { Check, Code, Copy, Download, Eye, File, Image, LoaderCircle, TriangleAlert } from "lucide-react";
-import { type ReactNode, type RefObject, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { useLocation, useNavigationType } from "react-router";
+import { type ReactNode, useMemo, useRef, useState } from "react";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useGitRead } from "@/git/pool/use-git-read";
 import { fileKindFromPath } from "@/lib/file-kind";
@@ -16,8 +15,8 @@ import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
 import { nameText } from "@/ui/name";
 import { languageForFilename } from "@/ui/source-text/file-language";
 import { useLinkedLines } from "@/ui/source-text/use-line-selection";
+import { useArrival } from "./arrive-at-place";
 import { type FileOrigin, FilePreview, type FileViewMode, type ShownFile } from "./file-preview";
-import { useFocusAfterMove } from "./focus-after-move";
 import { copyImageAsPng } from "./image-to-png";
 import type { FileEntry } from "./tree-listing";
 
@@ -36,8 +35,7 @@ export function FileViewer({
     place: `${origin.gitRef}:${path}`,
   });
   const card = useRef<HTMLElement>(null);
-  useStartAtTop(card);
-  useFocusAfterMove(card, path);
+  useArrival(card, path);
   return (
     <section
       ref={card}
@@ -191,15 +189,4 @@ function FileAction({
       {children}
     </Button>
   );
-}
-
-/** A file that is picked from the list beside a long one begins at its first line, not where the other was read. */
-function useStartAtTop(card: RefObject<HTMLElement | null>): void {
-  const isReturning = useNavigationType() === "POP";
-  const { hash } = useLocation();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the file is opened
-  useLayoutEffect(() => {
-    const box = card.current;
-    if (!isReturning && hash === "" && box && box.getBoundingClientRect().top < 0) box.scrollIntoView();
-  }, []);
 }
