@@ -80,12 +80,15 @@ it.each([
   expect(selected()).toBe("none");
 });
 
-it("arrives at the linked lines of this file, at the one that the link names first", async () => {
-  open("#code-src_main_rs_L5-L3");
-  expect(selected()).toBe("3-5");
-  await act(() => new Promise((resolve) => setTimeout(resolve, 50)));
-  expect(scrolledTo).toEqual(["code-src_main_rs_L5"]);
-});
+it.each(["#code-src_main_rs_L5-L3", "#L5-L3", "#L5-3"])(
+  "arrives at the lines that %s names, at the first one",
+  async (hash) => {
+    open(hash);
+    expect(selected()).toBe("3-5");
+    await act(() => new Promise((resolve) => setTimeout(resolve, 50)));
+    expect(scrolledTo).toEqual(["code-src_main_rs_L5"]);
+  },
+);
 
 it.each(["#code-src_main_rs", "#code-src_lib_rs_L2", "#installation"])("selects nothing for %s", (hash) => {
   open(hash);

@@ -24,8 +24,12 @@ export function scrollToAnchor(id: string, onFound?: (element: HTMLElement) => v
 }
 
 function linkedSelection(hash: string, filePath: string | undefined): Selection | null {
-  const linked = filePath === undefined ? null : parseCodeLineAnchor(hash);
-  if (filePath === undefined || !linked || linked.startLine === null) return null;
+  if (filePath === undefined) return null;
+  // Texts of a repository that were written for other sites name lines without their file.
+  const [, first, last = first] = /^#L(\d+)(?:-L?(\d+))?$/.exec(hash) ?? [];
+  if (first !== undefined) return { anchor: Number(first), focus: Number(last) };
+  const linked = parseCodeLineAnchor(hash);
+  if (!linked || linked.startLine === null) return null;
   return anchorNamesPath(linked, filePath) ? { anchor: linked.startLine, focus: linked.endLine } : null;
 }
 
