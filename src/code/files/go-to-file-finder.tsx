@@ -110,7 +110,11 @@ export function GoToFileFinder({
               if (document.activeElement !== target) close();
             }}
             onKeyDown={onKeyDown}
-            className={mergeClassNames(FIELD_CLASSES, "h-7 pr-2 pl-7.5 max-md:h-9", small && "opacity-0")}
+            className={mergeClassNames(
+              FIELD_CLASSES,
+              "h-7 pr-2 pl-7.5 max-md:h-9",
+              small && "opacity-0 disabled:opacity-0",
+            )}
           />
           {open && hasQuery && isEmpty && status === "reading" && (
             <LoaderCircle className="absolute right-2 size-4 animate-spin text-muted" aria-hidden />

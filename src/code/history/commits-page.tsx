@@ -63,7 +63,7 @@ export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute
         ) : (
           isResolving && <Skeleton className="h-8 w-28 max-md:h-11" />
         )}
-        <div className="ml-auto flex items-center gap-2 text-sm text-muted max-sm:w-full max-sm:justify-between">
+        <div className="ml-auto flex items-center gap-2 text-sm text-muted max-sm:w-full max-sm:justify-between *:last:ml-auto">
           <LastChecked page={page} />
           <GitServerStatusPopover pool={pool} poolState={poolState} currentRef={place?.ref} />
         </div>
