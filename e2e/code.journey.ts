@@ -100,6 +100,12 @@ export const journeys: Journeys = {
     await fileRows(page).getByText("bed-0").waitFor();
     const wayUp = await page.getByRole("link", { name: "Parent directory" }).boundingBox();
     assert(wayUp && wayUp.y > 56, "the page's header covers it");
+
+    // Another branch is its first letters away, and Enter.
+    await page.getByRole("button", { name: "Branch or tag" }).press("Enter");
+    await page.getByLabel("Find a branch or tag").fill("gra");
+    await page.keyboard.press("Enter");
+    await page.waitForURL("**/tree/graft");
   },
 
   "a hidden sign that turns text around shows in names of branches and files, and in titles": async ({

@@ -56,8 +56,14 @@ export const CompactRefRow = memo(function CompactRefRow({
   item,
   pool,
   isSelected,
+  isMeant,
   onSelect,
-}: RefRowProps & { isSelected: boolean; onSelect: (item: RefWithStatus) => void }) {
+}: RefRowProps & {
+  isSelected: boolean;
+  /** Enter opens it while people search. */
+  isMeant: boolean;
+  onSelect: (item: RefWithStatus) => void;
+}) {
   const { ref, isNear } = useNearViewport<HTMLButtonElement>();
   const time = commitTimestamp(useRowCommit(pool, item, isNear));
   const row = (
@@ -68,6 +74,7 @@ export const CompactRefRow = memo(function CompactRefRow({
       onClick={() => onSelect(item)}
       className={mergeClassNames(
         "flex h-8 w-full items-center gap-2 rounded-sm px-2 text-left hover:bg-raised max-md:h-11",
+        isMeant && "bg-raised",
         isSelected && "bg-accent-soft",
       )}
     >

@@ -1,5 +1,13 @@
 import { ChevronDown, GitBranch, Search, Tag } from "lucide-react";
-import { type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type RefObject,
+  useCallback,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { shortCommitId } from "@/git/objects/commit-ids";
 import type { ExplorerSource } from "@/git/pool/pool-state";
 import { urlHostname } from "@/lib/url-text";
@@ -136,6 +144,9 @@ function RefChoices({
     const matches = ({ name }: RefWithStatus) => name.toLowerCase().includes(wanted);
     return wanted === "" ? [branches, tags] : [branches.filter(matches), tags.filter(matches)];
   }, [branches, tags, wanted]);
+  // What Enter opens from the search field.
+  const found = wanted === "" ? [] : [...shownBranches, ...shownTags];
+  const meant = found.find(({ name }) => name.toLowerCase() === wanted) ?? found[0];
   const drawn = useGrowingCount(shownBranches.length + shownTags.length, wanted, ROWS);
 
   const choose = (ref: RefWithStatus) => {
@@ -151,6 +162,15 @@ function RefChoices({
     latestChoose.current = choose;
   });
   const onSelect = useCallback((ref: RefWithStatus) => latestChoose.current(ref), []);
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key === "Enter" && event.target === searchField.current && meant) choose(meant);
+    if (event.key !== "ArrowDown" && event.key !== "ArrowUp") return;
+    event.preventDefault();
+    const rows = Array.from(event.currentTarget.querySelectorAll<HTMLElement>("[aria-pressed]"));
+    const next = rows.findIndex((row) => row.matches(":focus")) + (event.key === "ArrowDown" ? 1 : -1);
+    (next < 0 ? searchField.current : rows[next])?.focus();
+  };
 
   const currentName = place?.ref && fullRefName(place.ref);
   const current = verified.refs.find((ref) => fullRefName(ref) === currentName);
@@ -169,6 +189,7 @@ function RefChoices({
           item={ref}
           pool={pool}
           isSelected={ref === current}
+          isMeant={ref === meant}
           onSelect={onSelect}
         />
       ));
@@ -184,7 +205,8 @@ function RefChoices({
           onRefRevertToDefault={showDefaultBranch}
         />
       </div>
-      <div className="min-h-0 flex-1 overflow-y-auto p-2">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: arrows lead from one control in it to the next */}
+      <div className="min-h-0 flex-1 overflow-y-auto p-2" onKeyDown={onKeyDown}>
         {needsAttention && repoState !== undefined && stateReading !== "loading" && (
           <StateDiscrepancySummary
             page={page}
