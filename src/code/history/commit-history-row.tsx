@@ -104,7 +104,7 @@ export function CommitTime({ commit }: { commit: GitCommit }) {
   return (
     <span
       title={formatUnixTime(time, "PPpp") ?? undefined}
-      className="shrink-0 truncate text-xs text-muted md:w-32 md:text-right"
+      className="shrink-0 truncate text-xs text-muted md:w-36 md:text-right"
     >
       {formatRelativeTime(time, { addSuffix: true })}
     </span>
