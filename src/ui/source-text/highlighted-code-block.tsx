@@ -131,7 +131,8 @@ function WrapButton({ wrap, onToggle }: { wrap: boolean; onToggle: () => void })
           aria-label={`${change} word wrap`}
           aria-pressed={wrap}
           onClick={onToggle}
-          className="absolute top-1.5 right-2 z-10 size-7 text-muted opacity-0 group-hover/code:opacity-100 focus-visible:opacity-100 pointer-coarse:opacity-100"
+          // Where it always shows it has a row of its own: it would cover the end of the first lines.
+          className="absolute top-1.5 right-2 z-10 size-7 text-muted opacity-0 group-hover/code:opacity-100 focus-visible:opacity-100 pointer-coarse:static pointer-coarse:my-1.5 pointer-coarse:mr-2 pointer-coarse:ml-auto pointer-coarse:flex pointer-coarse:opacity-100"
         >
           <WrapText aria-hidden />
         </Button>
