@@ -181,8 +181,10 @@ export const journeys: Journeys = {
     const rows = page.getByRole("region", { name: "Issues" }).getByRole("listitem");
     await page.getByRole("checkbox", { name: /^Resolved/, checked: true }).waitFor();
     for (let i = 0; i < 15; i++) {
-      await rows.last().scrollIntoViewIfNeeded(); // the next ones are drawn there
-      await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 50))));
+      await page.evaluate(() => {
+        window.scrollTo(0, document.body.scrollHeight); // the next ones are drawn there
+        return new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 50)));
+      });
     }
     const title = await rows.last().getByRole("link").first().innerText();
     const link = page.getByRole("link", { name: title, exact: true });
