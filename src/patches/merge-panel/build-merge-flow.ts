@@ -7,6 +7,7 @@ import type { ItemSummary } from "@/events/threads/current-item-state";
 import { shortCommitId } from "@/git/objects/commit-ids";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { findEarlierStates } from "@/git/push/earlier-states";
 import { getPackableObjects, pushRefUpdate } from "@/git/push/push-ref-update";
 import { BranchMovedError } from "@/git/push/push-rivals";
 import type { PushProgress, TakenPush } from "@/git/push/push-to-grasp-servers";
@@ -64,15 +65,22 @@ async function readEarlierCommits(
   return history?.some(({ hash }) => hash === signedHead) ? history : [];
 }
 
-/** Where somebody gone had moved the branch on to, when the servers no longer tell: the merge was prepared without that. */
+/**
+ * Where somebody gone had moved the branch on to, when the servers no longer tell: the merge was prepared without that. What
+ * only servers say is looked at before anybody signs it.
+ */
 async function readLostHead(
-  pool: GitServerPool,
-  branch: MergeBranch,
+  { repo, pool, branch, base }: Pick<MergeScene, "repo" | "pool" | "branch" | "base">,
   refsToKeep: readonly PlacedRef[],
 ): Promise<MergeFlow["lostHead"]> {
-  const commitId = refsToKeep.find(({ name }) => name === refNameOf(branch))?.commitId;
-  if (commitId === undefined || commitId === branch.head || !(await isBuiltOn(commitId, branch.head, pool)))
-    return undefined;
+  const refName = refNameOf(branch);
+  const commitId = refsToKeep.find(({ name }) => name === refName)?.commitId;
+  if (commitId === undefined || commitId === branch.head) return undefined;
+  const isSigned = findEarlierStates(repo).ofTeam.some(
+    (state) =>
+      getStateCommit(state, refName) === commitId && (!base.state || isNewerEvent(state, base.state)),
+  );
+  if (!isSigned || !(await isBuiltOn(commitId, branch.head, pool))) return undefined;
   const objects = await getPackableObjects(pool, commitId, [branch.head]);
   if (!objects)
     throw new Error(
@@ -107,7 +115,7 @@ export async function buildMergeFlow(
     branch,
     currentStateEvent,
     refsToKeep,
-    lostHead: await readLostHead(pool, branch, refsToKeep),
+    lostHead: await readLostHead({ repo, pool, branch, base }, refsToKeep),
     lostState: lostStates[0],
     account,
     rootEventId: pr.id,
