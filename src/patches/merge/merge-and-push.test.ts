@@ -207,6 +207,21 @@ test("a branch that git servers have taken back is where a former maintainer had
     "show 30618",
     "broadcast 30618",
   ]);
+
+  // As with a merge, somebody may sign or push something else at the same moment.
+  log = [];
+  const told: NostrEvent[] = [];
+  const withTag = ben.sign({
+    ...previous,
+    created_at: now + 600,
+    tags: [...previous.tags, ["refs/tags/v2", head]],
+  });
+  const findStates = () => (log.includes("show 30618") ? [withTag] : []);
+  const broadcastStateBroadly = async (state: NostrEvent) => void told.push(state);
+  await expect(merge({ lostHead, findStates, broadcastStateBroadly })).rejects.toThrow("It does again");
+  expect(told[0]?.tags).toContainEqual(["refs/tags/v2", head]);
+  const outlastRivals = vi.fn().mockRejectedValue(new Error("Somebody else changed main"));
+  await expect(merge({ lostHead, outlastRivals })).rejects.toThrow("Somebody else");
 });
 
 test("a merge that its maintainer doesn't sign as merged is on the branch, and everybody gets the new state", async () => {

@@ -48,8 +48,9 @@ async function publishDefaultBranchUpdate(
     throw new Error("Cannot safely update a non-default branch without the current repository state.");
   }
   if (lostHead) {
-    const { state } = await moveBranchTo(flow, lostHead.commitId, lostHead.objects);
-    await flow.broadcastStateBroadly(state);
+    const announced = await moveBranchTo(flow, lostHead.commitId, lostHead.objects);
+    await flow.outlastRivals(announced.state);
+    await flow.broadcastStateBroadly(await keepBranchAnnounced(flow, lostHead.commitId, announced));
     throw new Error(
       `Not merged yet: a former maintainer had moved ${branch.name} on to ${shortCommitId(lostHead.commitId)}, which no longer counted. It does again. Check again to build on that.`,
     );
