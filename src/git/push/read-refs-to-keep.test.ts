@@ -41,6 +41,7 @@ const urlsOf = (pubkey: string, hosts: string[]) =>
 /** Each commit is built on the one before. */
 const getCommitHistory = async (tip: string) =>
   Array.from({ length: Number(tip) }, (_, age) => ({ hash: String(Number(tip) - age) }));
+const pool = { getCommitHistory, isNowhere: async (id: string) => id === "9" } as unknown as GitServerPool;
 
 const ahead = { ...signed, "refs/heads/dev": "3" };
 const withTag = { ...signed, "refs/tags/v2": "1" };
@@ -58,7 +59,6 @@ test.each<[what: string, refs: (Refs | undefined)[], kept: Refs | "refused"]>([
 ])("after a colleague has gone, the next state keeps what they had pushed: %s", async (_, refs, kept) => {
   servers.refs = refs;
   const graspCloneUrls = refs.map((_, place) => `https://${place}.example/${npubEncode(A)}/docs.git`);
-  const pool = { getCommitHistory } as unknown as GitServerPool;
   const found = await readRefsToKeep({ ...team, graspCloneUrls }, latest, pool).then(
     (all) => Object.fromEntries(all.map(({ name, commitId }) => [name, commitId])),
     () => "refused",
@@ -72,7 +72,6 @@ test("while a push is under way, servers bring back neither older commits nor a 
   const repo = repositoryOf(A, own, announcement(B, `M A 10 | m B 10 ${now - 60}`));
   const keptOf = async (refs: Refs, created_at: number) => {
     servers.refs = [refs, refs];
-    const pool = { getCommitHistory } as unknown as GitServerPool;
     return (await readRefsToKeep(repo, { ...latest, created_at }, pool)).map(({ name }) => name);
   };
   const behind = { ...withTag, "refs/heads/main": "1" };
@@ -92,7 +91,6 @@ test.each<[what: string, going: NostrEvent, listed?: string]>([
     const own = announcement(A, `M A 10 | ${listed} | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
     const repo = repositoryOf(A, own, going);
     servers.refs = [ahead, signed];
-    const pool = { getCommitHistory } as unknown as GitServerPool;
     const push = sampleEvent({ kind: 30618, pubkey: B, created_at: 55_000, tags: Object.entries(ahead) });
     const afterPush = async (...pushed: NostrEvent[]) => {
       relays.states = pushed;
@@ -112,11 +110,16 @@ test("what a colleague pushed last stays though all git servers have gone back s
   const stateOf = (pubkey: string, created_at: number, refs: Refs) =>
     sampleEvent({ kind: 30618, pubkey, created_at, tags: Object.entries(refs) });
   relays.states = [
-    stateOf(B, 55_000, { ...ahead, "refs/tags/v3": "1", "refs/heads/never-pushed": "?" }),
+    stateOf(B, 55_000, {
+      ...ahead,
+      "refs/tags/v3": "1",
+      "refs/heads/never-pushed": "?",
+      "refs/heads/lost": "9",
+    }),
     stateOf(C, 61_000, { "refs/heads/mine": "2" }),
   ];
   servers.refs = [signed, signed];
-  const kept = await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool);
+  const kept = await readRefsToKeep(repo, latest, pool);
   expect(kept.map(({ name, commitId }) => [name, commitId])).toEqual([
     ["refs/heads/dev", "3"],
     ["refs/tags/v3", "1"],
@@ -131,7 +134,6 @@ test("what somebody had pushed with a date far ahead stays when they delete thei
   relays.states = [];
   const own = announcement(A, `M A 10 | m B 10 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
   servers.refs = [ahead, signed];
-  const pool = { getCommitHistory } as unknown as GitServerPool;
   const kept = await readRefsToKeep(repositoryOf(A, own, gone), latest, pool);
   expect(kept).toEqual([{ name: "refs/heads/dev", commitId: "3" }]);
 });
@@ -157,7 +159,6 @@ test.each<[when: string, deleted: number, left: NostrEvent]>([
       vi.spyOn(deletionTombstones, "find").mockReturnValueOnce([deletion(B, 60_000, ...request.tags)]);
     relays.states = isBack ? [] : [pushed];
     servers.refs = [withTag, signed];
-    const pool = { getCommitHistory } as unknown as GitServerPool;
     expect(await readRefsToKeep(repo, { ...latest, created_at: deleted }, pool)).toEqual([]);
   },
 );
@@ -167,7 +168,6 @@ test("what somebody gone had pushed stays when a colleague signs next whose own 
   const gone = deletion(C, 60_000, ["a", `30617:${C}:docs`]);
   const copy = resolveCopyOf(repositoryOf(A, lead, announcement(B, "M A 10 | m B 10"), gone), B);
   servers.refs = [ahead];
-  const pool = { getCommitHistory } as unknown as GitServerPool;
   expect(copy && (await readRefsToKeep(copy, latest, pool))).toEqual([
     { name: "refs/heads/dev", commitId: "3" },
   ]);
@@ -178,7 +178,7 @@ test("one server is not believed for whom somebody has only invited, nor for who
   const own = announcement(A, `M A 10 | m B 10 60000 | m C 51000 | clone ${clone}`);
   const repo = repositoryOf(A, own, announcement(B, "M A 10 | m B 10"));
   servers.refs = [{ ...ahead, "refs/tags/v3": "1" }, signed];
-  expect(await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool)).toEqual([]);
+  expect(await readRefsToKeep(repo, latest, pool)).toEqual([]);
 });
 
 test("what a colleague pushed with a date that is still to come stays when they lead apart", async () => {
@@ -186,7 +186,7 @@ test("what a colleague pushed with a date that is still to come stays when they 
   const repo = repositoryOf(A, own, announcement(B, "M B 51000 | m B 10 51000 | m A 51000 60000"));
   expect(repo.confirmedMaintainers).toEqual([A]);
   servers.refs = [{ ...signed, "refs/tags/v3": "1" }, signed];
-  const kept = await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool);
+  const kept = await readRefsToKeep(repo, latest, pool);
   expect(kept).toEqual([{ name: "refs/tags/v3", commitId: "1" }]);
 });
 
@@ -201,7 +201,7 @@ test("git servers that follow somebody who was only invited bring in nothing of 
     stateOf(C, 61_000, { ...ofInvited, "refs/heads/unpushed": "5" }),
   ];
   servers.refs = [ofInvited, ofInvited];
-  const kept = await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool);
+  const kept = await readRefsToKeep(repo, latest, pool);
   expect(kept).toEqual([expect.objectContaining({ name: "refs/heads/dev", commitId: "3" })]);
 });
 
@@ -252,7 +252,6 @@ test("a moderator moves no branch, however many git servers they announce", asyn
   );
   expect(repo.graspCloneUrls).toHaveLength(3);
   servers.refs = repo.graspCloneUrls.map((url) => (url.includes("//one.") ? signed : ahead));
-  const pool = { getCommitHistory } as unknown as GitServerPool;
   expect(await readRefsToKeep(repo, latest, pool)).toEqual([]);
 });
 
@@ -264,7 +263,7 @@ test("whom somebody has only invited, and whose fork is up to date, takes away n
   relays.states = [B, C].map((pubkey, place) =>
     sampleEvent({ kind: 30618, pubkey, created_at: 55_000 + place, tags: Object.entries(ahead) }),
   );
-  const kept = await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool);
+  const kept = await readRefsToKeep(repo, latest, pool);
   expect(kept).toEqual([{ name: "refs/heads/dev", commitId: "3" }]);
 });
 
@@ -278,7 +277,6 @@ test("whoever accepts an invitation moves no branch to that of their fork where 
   const state = sampleEvent({ kind: 30618, pubkey: C, created_at: 61_000, tags: Object.entries(ofFork) });
   servers.refs = [ofFork, ofFork];
   relays.states = [state];
-  const pool = { getCommitHistory } as unknown as GitServerPool;
   expect(await readRefsToKeep(repo, latest, pool)).toEqual([]);
 });
 
@@ -305,7 +303,7 @@ test.each([
     sampleEvent({ kind: 30618, pubkey, created_at: time, tags: Object.entries(refs) });
   servers.refs = [ahead];
   relays.states = [stateOf(B, 61_000, ahead), stateOf(C, 40_000, signed)];
-  const kept = await readRefsToKeep(repo, latest, { getCommitHistory } as unknown as GitServerPool);
+  const kept = await readRefsToKeep(repo, latest, pool);
   expect(kept).toEqual([{ name: "refs/heads/dev", commitId: "3" }]);
 });
 
@@ -318,6 +316,5 @@ test("no branch moves to the fork of somebody only invited when another one dele
   const ofFork = { "refs/heads/main": "4" };
   relays.states = [sampleEvent({ kind: 30618, pubkey: C, created_at: 61_000, tags: Object.entries(ofFork) })];
   servers.refs = [ofFork, ofFork];
-  const pool = { getCommitHistory } as unknown as GitServerPool;
   expect(await readRefsToKeep(repo, latest, pool)).toEqual([]);
 });

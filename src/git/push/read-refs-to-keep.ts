@@ -49,7 +49,11 @@ async function askForRefsToKeep(
     );
   const kept: PlacedRef[] = [];
   for (const { ifBuiltOn, isUnconfirmed, ...ref } of findRefsToKeep(latest, copies, earlier)) {
-    if (ifBuiltOn !== undefined && !(await isBuiltOn(ref.commitId, ifBuiltOn, pool))) continue;
+    if (ifBuiltOn !== undefined) {
+      if (!(await isBuiltOn(ref.commitId, ifBuiltOn, pool))) continue;
+      // The device keeps the history of commits that no server has any more, and nobody could push those.
+      if (await pool.isNowhere(ref.commitId, AbortSignal.timeout(OPENING_MS))) continue;
+    }
     if (isUnconfirmed)
       throw new Error(
         `Only one git server answers now. It has ${shortRefName(ref.name)} where no maintainer has signed it: somebody who is gone may have pushed that, or the server is wrong. Nothing was changed. Try again when the other git servers answer, or take those that are gone for good off the list in the settings.`,

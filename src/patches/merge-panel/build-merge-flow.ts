@@ -84,7 +84,7 @@ async function readLostHead(
   const objects = await getPackableObjects(pool, commitId, [branch.head]);
   if (!objects)
     throw new Error(
-      `A former maintainer had moved ${branch.name} on to ${shortCommitId(commitId)}, which can't be fetched now. Nothing was changed. Try again later.`,
+      `A former maintainer had moved ${branch.name} on to ${shortCommitId(commitId)}, which can't be fetched now. Nothing was changed. Try again when all git servers answer, or take those that are gone for good off the list in the settings.`,
     );
   return { commitId, objects };
 }
