@@ -24,10 +24,15 @@ function leftAt(repo: RepositoryView, pubkey: string): number | undefined {
 
 /** Whether somebody pushed to this repository, and not to one that they led apart, or that belonged to another lead. */
 function wasPushedHere(repo: RepositoryView, { pubkey, created_at }: NostrEvent): boolean {
-  const leads = recordsBy(repo, pubkey).filter(
-    (record) => record.role === "M" && roleRecordStateAt(record, created_at) === "active",
-  );
-  return leads.length === 0 || leads.some(({ subject }) => repo.confirmedMaintainers.includes(subject));
+  const leadsOf = (author: string) =>
+    recordsBy(repo, author).flatMap((record) =>
+      record.role === "M" && roleRecordStateAt(record, created_at) === "active" ? record.subject : [],
+    );
+  const leads = leadsOf(pubkey);
+  // Whoever led then may be gone as well: of them, today's lead tells.
+  const { leadMaintainer } = repo.leadResolution;
+  const ofTeam = [...repo.confirmedMaintainers, ...(leadMaintainer ? leadsOf(leadMaintainer) : [])];
+  return leads.length === 0 || leads.some((lead) => ofTeam.includes(lead));
 }
 
 /**

@@ -102,29 +102,35 @@ test.each<[what: string, going: NostrEvent, listed?: string]>([
   },
 );
 
-test("what a colleague pushed last stays though all git servers have gone back since, and nothing of an invited person’s fork comes in", async () => {
-  const clone = urlsOf(A, ["one", "two"]).join(" ");
-  const own = announcement(A, `M A 10 | m B 10 | m C 51000 | clone ${clone}`);
-  const gone = deletion(C, 62_000, ["a", `30617:${C}:docs`]);
-  const repo = repositoryOf(A, own, announcement(B, "M A 10 | m B 10 60000"), gone);
-  const stateOf = (pubkey: string, created_at: number, refs: Refs) =>
-    sampleEvent({ kind: 30618, pubkey, created_at, tags: Object.entries(refs) });
-  relays.states = [
-    stateOf(B, 55_000, {
-      ...ahead,
-      "refs/tags/v3": "1",
-      "refs/heads/never-pushed": "?",
-      "refs/heads/lost": "9",
-    }),
-    stateOf(C, 61_000, { "refs/heads/mine": "2" }),
-  ];
-  servers.refs = [signed, signed];
-  const kept = await readRefsToKeep(repo, latest, pool);
-  expect(kept.map(({ name, commitId }) => [name, commitId])).toEqual([
-    ["refs/heads/dev", "3"],
-    ["refs/tags/v3", "1"],
-  ]);
-});
+test.each([
+  ["", "M A 10", "M A 10"],
+  [" and the lead has left as well", "M D 10 70000 | M A 70000 | m A 10", "M D 10"],
+])(
+  "what a colleague pushed last stays though all git servers have gone back since%s, and nothing of an invited person’s fork comes in",
+  async (_, leads, ofBen) => {
+    const clone = urlsOf(A, ["one", "two"]).join(" ");
+    const own = announcement(A, `${leads} | m B 10 | m C 51000 | clone ${clone}`);
+    const gone = deletion(C, 62_000, ["a", `30617:${C}:docs`]);
+    const repo = repositoryOf(A, own, announcement(B, `${ofBen} | m B 10 60000`), gone);
+    const stateOf = (pubkey: string, created_at: number, refs: Refs) =>
+      sampleEvent({ kind: 30618, pubkey, created_at, tags: Object.entries(refs) });
+    relays.states = [
+      stateOf(B, 55_000, {
+        ...ahead,
+        "refs/tags/v3": "1",
+        "refs/heads/never-pushed": "?",
+        "refs/heads/lost": "9",
+      }),
+      stateOf(C, 61_000, { "refs/heads/mine": "2" }),
+    ];
+    servers.refs = [signed, signed];
+    const kept = await readRefsToKeep(repo, latest, pool);
+    expect(kept.map(({ name, commitId }) => [name, commitId])).toEqual([
+      ["refs/heads/dev", "3"],
+      ["refs/tags/v3", "1"],
+    ]);
+  },
+);
 
 test("what somebody had pushed with a date far ahead stays when they delete their copy, though that signature goes", async () => {
   const state = sampleEvent({ kind: 30618, pubkey: B, created_at: 4e9, tags: Object.entries(ahead) });
