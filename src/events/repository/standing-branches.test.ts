@@ -1,7 +1,7 @@
 import { npubEncode } from "nostr-tools/nip19";
 import type { NostrEvent } from "nostr-tools/pure";
 import { expect, test } from "vitest";
-import { A, announcement, B, C, deletion, repositoryOf } from "@/events/authority/test-announcements";
+import { A, announcement, B, C, D, deletion, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import { isRefName } from "@/lib/ref-name";
 import { findRefsOnlyAt, findRefsToKeep, mayLackBranches } from "./standing-branches";
@@ -85,32 +85,32 @@ test("what somebody gone had pushed is kept though the copies of who came since 
   ]);
 });
 
-test.each<[what: string, own: Refs, ofColleagues: (Refs | undefined)[], isLead: boolean, lost: string[]]>([
-  [
-    "no colleague’s server has one",
-    latestRefs(),
-    [{ "refs/heads/main": "1" }, {}],
-    false,
-    ["refs/heads/dev"],
-  ],
-  ["a colleague’s server has all", latestRefs(), [latestRefs(), {}], false, []],
+test.each<[what: string, served: Record<string, Refs | undefined>, lead: string, lost: string[]]>([
+  ["no colleague’s server has one", { a: latestRefs(), b: { "refs/heads/main": "1" }, c: {} }, "B", ["dev"]],
+  ["a colleague’s server has all", { a: latestRefs(), b: latestRefs(), c: {} }, "B", []],
   [
     "one who stays alone would lack one",
-    latestRefs(),
-    [latestRefs(), { "refs/heads/main": "1" }],
-    true,
-    ["refs/heads/dev"],
+    { a: latestRefs(), b: latestRefs(), c: { "refs/heads/main": "1" } },
+    "A",
+    ["dev"],
   ],
-  ["nobody knows yet what a server has", latestRefs(), [undefined], true, []],
-  ["no server answers", {}, [{}], false, []],
-])("whoever deletes their copy takes branches along: %s", (_, own, ofColleagues, isLead, expected) => {
-  const served = [own, ...ofColleagues].map((refs) => refs && servedRefs(refs));
-  const copies = served.map((_, place) => ({
-    pubkey: [A, B, C][place] ?? "",
-    value: `${place}`,
-    createdAt: 1,
-  }));
-  expect(findRefsOnlyAt(A, latest, copies, (cloneUrl) => served[Number(cloneUrl)], isLead)).toEqual(expected);
+  ["all name the server that has them", { shared: latestRefs(), b: {}, c: {} }, "A", []],
+  ["only a moderator’s server lacks them", { a: latestRefs(), b: latestRefs(), d: {} }, "A", []],
+  ["nobody knows yet what a server has", { a: latestRefs(), b: undefined }, "A", []],
+  ["no server answers", { a: {}, b: {} }, "A", []],
+])("whoever deletes their copy takes branches along: %s", (_, served, lead, lost) => {
+  const urlOf = (place: string) => `https://git.example/${place}.git`;
+  const copies = Object.entries({ a: A, b: B, c: C, d: D }).map(([person, pubkey]) => {
+    const places = Object.keys(served).filter((place) => [person, "shared"].includes(place));
+    const roles = `M ${lead} 10 | m A 10 | m B 10 | m C 10 | o D 10`;
+    return announcement(pubkey, `${roles} | ${["clone", ...places.map(urlOf)].join(" ")}`);
+  });
+  const refsAt = (cloneUrl: string) => {
+    const refs = Object.entries(served).find(([place]) => urlOf(place) === cloneUrl)?.[1];
+    return refs && servedRefs(refs);
+  };
+  const found = findRefsOnlyAt(A, latest, repositoryOf(A, ...copies), refsAt);
+  expect(found).toEqual(lost.map((name) => `refs/heads/${name}`));
 });
 
 function latestRefs(): Refs {

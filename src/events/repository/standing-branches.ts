@@ -14,6 +14,7 @@ import {
 import { branchName, type RefName, tagName } from "@/lib/ref-name";
 import { objectIdOf } from "@/lib/ref-object";
 import { unique, without } from "@/lib/sets";
+import { getRepoCloneUrls } from "./announcement";
 import { getStateRefs, type PlacedRef } from "./state-event";
 
 // The state that counts may know nothing of what somebody had pushed who is gone, and git servers drop what the next one doesn't
@@ -46,26 +47,29 @@ export const isBranchOrTag = ({ name }: Pick<PlacedRef, "name">) =>
   (branchName(name) ?? tagName(name)) !== undefined;
 
 /**
- * The signed branches and tags that the git servers of one maintainer have, who takes them along, and those of the others
- * lack. Nothing while one of these hasn't told.
+ * The signed branches and tags that the git servers of one maintainer have, who takes them along, and those of the other
+ * maintainers lack. Nothing while one of these hasn't told.
  */
 export function findRefsOnlyAt(
   owner: string,
   state: NostrEvent | undefined,
-  provenance: RepositoryView["cloneUrlProvenance"],
+  { confirmedAnnouncements, confirmedMaintainers, cloneUrls, leadResolution }: RepositoryView,
   refsAt: (cloneUrl: string) => ServedCopy["refs"],
-  /** Whoever stays goes on with their own copy: what a single one of them lacks, they lose. */
-  isLead: boolean,
 ): RefName[] {
-  const ofOthers = provenance.filter(({ pubkey }) => pubkey !== owner);
-  if (!state || ofOthers.some(({ value }) => refsAt(value) === undefined)) return [];
-  const commitsAt = (copies: typeof provenance) =>
-    new Set(
-      copies.flatMap(({ value }) => Array.from(refsAt(value)?.values() ?? [], ({ commitId }) => commitId)),
-    );
-  const byPerson = [...groupBy(ofOthers, ({ pubkey }) => pubkey).values()];
-  const remaining = (isLead && byPerson.length > 0 ? byPerson : [ofOthers]).map(commitsAt);
-  const here = commitsAt(provenance.filter(({ pubkey }) => pubkey === owner));
+  // Several people may name the same server.
+  const urlsOf = (announcement: NostrEvent) =>
+    getRepoCloneUrls(announcement).filter((url) => cloneUrls.includes(url));
+  const ofOthers = confirmedAnnouncements
+    .filter(({ pubkey }) => pubkey !== owner && confirmedMaintainers.includes(pubkey))
+    .map(urlsOf)
+    .filter((urls) => urls.length > 0);
+  if (!state || ofOthers.flat().some((url) => refsAt(url) === undefined)) return [];
+  const commitsAt = (urls: readonly string[]) =>
+    new Set(urls.flatMap((url) => Array.from(refsAt(url)?.values() ?? [], ({ commitId }) => commitId)));
+  // Without their lead, each goes on with their own copy: what a single one of them lacks, they lose.
+  const isEachAlone = leadResolution.leadMaintainer === owner && ofOthers.length > 0;
+  const remaining = (isEachAlone ? ofOthers : [ofOthers.flat()]).map(commitsAt);
+  const here = commitsAt(confirmedAnnouncements.filter(({ pubkey }) => pubkey === owner).flatMap(urlsOf));
   return getStateRefs(state).flatMap(({ name, commitId }) =>
     here.has(commitId) && remaining.some((commits) => !commits.has(commitId)) ? name : [],
   );

@@ -87,17 +87,11 @@ function DeletionForm({
   const { repoState } = useRepoState();
   const servers = usePoolStatePart(git, ({ urls }) => urls);
   const isLead = repo.leadResolution.leadMaintainer === announcement.pubkey;
-  const onlyHere = findRefsOnlyAt(
-    announcement.pubkey,
-    repoState?.event,
-    repo.cloneUrlProvenance,
-    (cloneUrl) => {
-      const server = servers.get(cloneUrl);
-      // One that is down for good must not keep this from being said.
-      return server?.infoRefs?.refs ?? (hasFailed(server) ? new Map() : undefined);
-    },
-    isLead,
-  );
+  const onlyHere = findRefsOnlyAt(announcement.pubkey, repoState?.event, repo, (cloneUrl) => {
+    const server = servers.get(cloneUrl);
+    // One that is down for good must not keep this from being said.
+    return server?.infoRefs?.refs ?? (hasFailed(server) ? new Map() : undefined);
+  });
   const hasColleagues = repo.confirmedMaintainers.some((pubkey) => pubkey !== announcement.pubkey);
   const losing = membersOnlyThrough(repo, announcement.pubkey);
 
