@@ -162,7 +162,7 @@ function DeletionForm({
             {hasColleagues && onlyHere.length > 0 && (
               <p>
                 <strong>
-                  {isLead ? "Not every" : "No"} git server of the other maintainers has{" "}
+                  {isLead ? "Not every" : "No"} git server of the other maintainers is known to have{" "}
                   <Names>{onlyHere.map(shortRefName)}</Names>
                 </strong>
                 . They may lose that unless somebody pushes it there first.
