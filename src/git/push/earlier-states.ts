@@ -24,15 +24,16 @@ function leftAt(repo: RepositoryView, pubkey: string): number | undefined {
 
 /** Whether somebody pushed to this repository, and not to one that they led apart, or that belonged to another lead. */
 function wasPushedHere(repo: RepositoryView, { pubkey, created_at }: NostrEvent): boolean {
-  const leadsOf = (author: string) =>
-    recordsBy(repo, author).flatMap((record) =>
-      record.role === "M" && roleRecordStateAt(record, created_at) === "active" ? record.subject : [],
+  const namedBy = (author: string) =>
+    recordsBy(repo, author).filter(
+      (record) => isMaintainerRole(record.role) && roleRecordStateAt(record, created_at) === "active",
     );
-  const leads = leadsOf(pubkey);
+  const named = namedBy(pubkey);
   // Whoever led then may be gone as well: of them, today's lead tells.
   const { leadMaintainer } = repo.leadResolution;
-  const ofTeam = [...repo.confirmedMaintainers, ...(leadMaintainer ? leadsOf(leadMaintainer) : [])];
-  return leads.length === 0 || leads.some((lead) => ofTeam.includes(lead));
+  const formerLeads = namedBy(leadMaintainer ?? "").filter(({ role }) => role === "M");
+  const ofTeam = [...repo.confirmedMaintainers, ...formerLeads.map(({ subject }) => subject)];
+  return named.every(({ role }) => role !== "M") || named.some(({ subject }) => ofTeam.includes(subject));
 }
 
 /**

@@ -105,6 +105,7 @@ test.each<[what: string, going: NostrEvent, listed?: string]>([
 test.each([
   ["", "M A 10", "M A 10"],
   [" and the lead has left as well", "M D 10 70000 | M A 70000 | m A 10", "M D 10"],
+  [" and they had yet to follow a new lead", "M B 10 50000 | M A 50000 | m A 10", "M B 10 60000 | m A 10"],
 ])(
   "what a colleague pushed last stays though all git servers have gone back since%s, and nothing of an invited person’s fork comes in",
   async (_, leads, ofBen) => {
