@@ -93,4 +93,7 @@ test.each([
   const [base, targetHead] = [await server.idOf("half-applied"), await server.idOf(target)];
   const series = { ...fromNowhere, patches, leftOut, base, targetHead };
   expect(await checkPatchSeries(pool, series, signal)).toMatchObject(expected);
+  // Strangers could send hundreds, and everybody's browser would look for them.
+  const crowd = { ...series, leftOut: Array.from({ length: 41 }, () => leftOut).flat() };
+  expect(await checkPatchSeries(pool, crowd, signal)).toMatchObject({ status: "error" });
 });

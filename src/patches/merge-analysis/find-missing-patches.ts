@@ -11,6 +11,8 @@ import { applySeries } from "../merge/apply-patch-series";
 
 /** How far back something is looked for that was put on a branch. */
 export const APPLIED_DEPTH = 500;
+/** Each comparison reads all directories of a commit, for everybody who opens the page, and anybody can send patches. */
+const MOST_COMPARISONS = 40;
 
 /** What a series lacks. What was left out because it is on the branch already isn't in doubt: nobody sends it again. */
 export async function findMissingPatches(
@@ -27,25 +29,28 @@ export async function findMissingPatches(
   ]);
   if (!head || !history)
     throw new Error("Could not read the history of the target branch from the git server");
+  // Git keeps the time of a patch that is applied, but also of one that is reworked.
+  const likely = leftOut.map((patch) => {
+    const time = patchAuthorTimestamp(patch);
+    return history.filter(({ author, parents }) => author.timestamp === time && parents.length === 1);
+  });
+  if (likely.flat().length > MOST_COMPARISONS) return missing;
   const inDoubt: PatchEvent[] = [];
-  for (const patch of leftOut)
-    if (!(await isApplied(pool, patch, history, head, signal))) inDoubt.push(patch);
+  for (const [place, patch] of leftOut.entries())
+    if (!(await isApplied(pool, patch, likely[place] ?? [], head, signal))) inDoubt.push(patch);
   return missingPatches({ chain, leftOut: inDoubt });
 }
 
-/** Whether a commit changes just what the patch does, and nobody has taken that back. */
+/** Whether one of the commits changes just what the patch does, and nobody has taken that back. */
 async function isApplied(
   pool: GitServerPool,
   patch: PatchEvent,
-  history: readonly GitCommit[],
+  commits: readonly GitCommit[],
   head: { readonly commit: GitCommit; readonly tree: FullTree },
   signal: AbortSignal,
 ): Promise<boolean> {
-  // Git keeps the time of a patch that is applied, but also of one that is reworked.
-  const time = patchAuthorTimestamp(patch);
-  for (const { author, parents, tree } of history) {
-    const [parent] = parents;
-    if (author.timestamp !== time || parent === undefined || parents.length > 1) continue;
+  for (const { parents, tree } of commits) {
+    const [parent = ""] = parents;
     const files = await readSeriesFiles([patch], parent, pool, signal);
     if (!files) continue;
     const base = files.tree;
