@@ -28,12 +28,12 @@ function wasPushedHere(repo: RepositoryView, { pubkey, created_at }: NostrEvent)
     recordsBy(repo, author).filter(
       (record) => isMaintainerRole(record.role) && roleRecordStateAt(record, created_at) === "active",
     );
-  const named = namedBy(pubkey);
   // Whoever led then may be gone as well: of them, today's lead tells.
   const { leadMaintainer } = repo.leadResolution;
   const formerLeads = namedBy(leadMaintainer ?? "").filter(({ role }) => role === "M");
   const ofTeam = [...repo.confirmedMaintainers, ...formerLeads.map(({ subject }) => subject)];
-  return named.every(({ role }) => role !== "M") || named.some(({ subject }) => ofTeam.includes(subject));
+  const namesNoLead = recordsBy(repo, pubkey).every(({ role }) => role !== "M"); // as before there were roles
+  return namesNoLead || namedBy(pubkey).some(({ subject }) => ofTeam.includes(subject));
 }
 
 /**
