@@ -86,7 +86,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
   const code = usePrCode(pr, mergeRun.attempt);
   const page = useItemPage(pr);
   const tab = prTabFromPath(pathname);
-  const reading = useReadVersion(code.newest, tab === "files");
+  const reading = useReadVersion(code.newest, tab === "files", code.commitCount !== undefined);
 
   const { ownCount, openStackParent, includedPrs } = code.mergeBase;
   const standsAlone = ownCount !== undefined && openStackParent === null && includedPrs.length === 0;

@@ -23,10 +23,24 @@ test.each([
   ["a pull request that it stands on", version("a", 3, "main"), version("a", 1, "below"), false],
 ])("whoever reads is told of %s only when there is more to read", (_, read, newest, isOld) => {
   vi.useFakeTimers();
-  const { result, rerender } = renderHook((shown) => useReadVersion(shown, false), { initialProps: read });
+  const { result, rerender } = renderHook((shown) => useReadVersion(shown, false, true), {
+    initialProps: read,
+  });
   act(() => vi.advanceTimersByTime(6000));
   rerender(newest);
   expect(result.current.isOld).toBe(isOld);
   expect(result.current.version).toBe(isOld ? read : newest);
+  vi.useRealTimers();
+});
+
+test("nobody is told of more commits before the first ones could be read", () => {
+  vi.useFakeTimers();
+  const { result, rerender } = renderHook(
+    ({ newest, hasCommits }) => useReadVersion(newest, false, hasCommits),
+    { initialProps: { newest: version("a", undefined, "late"), hasCommits: false } },
+  );
+  act(() => vi.advanceTimersByTime(60_000));
+  rerender({ newest: version("a", 3, "main"), hasCommits: true });
+  expect(result.current.isOld).toBe(false);
   vi.useRealTimers();
 });
