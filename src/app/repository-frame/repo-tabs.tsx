@@ -39,9 +39,13 @@ interface RepoTab {
   readonly count?: number | "loading";
 }
 
-/** A tab of the bar. A count that is being looked up has its room, so that the tabs after it stay in place. */
+/**
+ * A tab of the bar. A count that is being looked up has its room, so that the tabs after it stay in place; also when
+ * there turns out to be nothing to count, as in every new repository.
+ */
 const RepoTabLink = memo(function RepoTabLink({ tab, basePath }: { tab: RepoTab; basePath: string }) {
   const { icon: Icon, label, active, count } = tab;
+  const [hasRoom] = useState(count === "loading");
   const preload = () => preloadSubPage(tab.subPage);
   return (
     <Link
@@ -56,7 +60,7 @@ const RepoTabLink = memo(function RepoTabLink({ tab, basePath }: { tab: RepoTab;
     >
       <Icon className="size-4 max-sm:hidden" aria-hidden />
       {label}
-      {count === "loading" && <span className="w-7" />}
+      {(count === "loading" || (count === 0 && hasRoom)) && <span className="w-7" />}
       {typeof count === "number" && count > 0 && (
         <span className="inline-flex min-w-7">
           <Badge variant="secondary" className="px-1.5">
