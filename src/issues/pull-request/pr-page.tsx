@@ -86,9 +86,10 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
   const code = usePrCode(pr, mergeRun.attempt);
   const page = useItemPage(pr);
   const tab = prTabFromPath(pathname);
-  const reading = useReadVersion(code.newest, tab === "files", code.commitCount !== undefined);
+  const showsCode = code.commitCount !== undefined || tab === "files"; // which may come before the commits
+  const reading = useReadVersion(code.newest, tab === "files", showsCode);
 
-  const { ownCount, openStackParent, includedPrs } = code.mergeBase;
+  const { ownCount, openStackParent, includedPrs, isClaimed, start } = code.mergeBase;
   const standsAlone = ownCount !== undefined && openStackParent === null && includedPrs.length === 0;
 
   const isPatch = itemType === "patch";
@@ -109,7 +110,9 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
       <UnmergedCommitsNotice pr={pr} code={code} />
       <MissingPatchesNotice pr={pr} code={code} />
       <EncodedMailNotice series={code.newest.series} />
-      {code.mergeBase.isClaimed && <ClaimedStartNotice mergeBase={code.mergeBase} />}
+      {isClaimed && (showsCode || start.status === "failed") && (
+        <ClaimedStartNotice mergeBase={code.mergeBase} />
+      )}
       {stacks && <PrStackBanner stacks={stacks} prId={id} standsAlone={standsAlone} />}
       {page.isForeign && <ForeignItemBanner item={pr} itemLabel={isPatch ? "patch" : "pull request"} />}
       <OwnCommitLinks code={code} prBasePath={prBasePath}>

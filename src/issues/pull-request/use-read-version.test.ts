@@ -36,11 +36,11 @@ test.each([
 test("nobody is told of more commits before the first ones could be read", () => {
   vi.useFakeTimers();
   const { result, rerender } = renderHook(
-    ({ newest, hasCommits }) => useReadVersion(newest, false, hasCommits),
-    { initialProps: { newest: version("a", undefined, "late"), hasCommits: false } },
+    ({ newest, showsCode }) => useReadVersion(newest, false, showsCode),
+    { initialProps: { newest: version("a", undefined, "late"), showsCode: false } },
   );
   act(() => vi.advanceTimersByTime(60_000));
-  rerender({ newest: version("a", 3, "main"), hasCommits: true });
+  rerender({ newest: version("a", 3, "main"), showsCode: true });
   expect(result.current.isOld).toBe(false);
   vi.useRealTimers();
 });

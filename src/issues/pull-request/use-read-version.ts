@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { PrVersion } from "./use-pr-code";
 
-/** For so long after it shows the first commits, a page may learn of versions that were there before it was opened. */
+/** For so long after its first code shows, a page may learn of versions that were there before it was opened. */
 const ARRIVAL_MS = 5_000;
 
 interface ReadVersion {
@@ -15,15 +15,16 @@ interface ReadVersion {
  * The version that somebody is reading. One that arrives meanwhile doesn't take its place under their eyes: it waits
  * until they ask for it, or come back to where it is shown. What is known of the same one may still grow, but not its
  * commits: those of a pull request that it stood on belong to it once that one is closed, and nobody has read them here.
- * Where git servers are slow, there is nothing to read before `hasCommits`.
+ * Where git servers are slow, there is nothing to read before `showsCode`.
  */
-export function useReadVersion(newest: PrVersion, isShown: boolean, hasCommits: boolean): ReadVersion {
+export function useReadVersion(newest: PrVersion, isShown: boolean, showsCode: boolean): ReadVersion {
+  const isKnown = showsCode && newest.id !== undefined;
   const [isReading, setIsReading] = useState(false);
   useEffect(() => {
-    if (!hasCommits) return;
+    if (!isKnown) return;
     const timer = setTimeout(() => setIsReading(true), ARRIVAL_MS);
     return () => clearTimeout(timer);
-  }, [hasCommits]);
+  }, [isKnown]);
 
   const [read, setRead] = useState(newest);
   const [wasShown, setWasShown] = useState(isShown);
