@@ -1,5 +1,6 @@
 import { type FormatDistanceOptions, formatDistance } from "date-fns/formatDistance";
 import { isValid } from "date-fns/isValid";
+import { isDatedAhead } from "./newest-first";
 
 /** Unix seconds as a date; null without a time, which is also what 0 says, and beyond what a date can hold. */
 export function dateOf(seconds: number | undefined): Date | null {
@@ -7,13 +8,24 @@ export function dateOf(seconds: number | undefined): Date | null {
   return isValid(date) ? date : null;
 }
 
-/** How far a time is from now, in words; with `addSuffix`: "3 days ago". */
+/**
+ * How long ago something happened, in words; with `addSuffix`: "3 days ago". What is dated some minutes ahead of this
+ * device's clock happened now, and not in the future.
+ */
 export function formatRelativeTime(
   seconds: number | undefined,
   options?: FormatDistanceOptions,
 ): string | null {
+  const now = new Date();
   const date = dateOf(seconds);
-  return date && formatDistance(date, new Date(), options);
+  const isNow = date && seconds && date > now && !isDatedAhead({ created_at: seconds });
+  return date && formatDistance(isNow ? now : date, now, options);
+}
+
+/** When something ends: "in 5 minutes". */
+export function formatDeadline(seconds: number | undefined): string | null {
+  const date = dateOf(seconds);
+  return date && formatDistance(date, new Date(), { addSuffix: true });
 }
 
 /** The distance between two times in words: "3 days". */

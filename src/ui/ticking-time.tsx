@@ -1,5 +1,5 @@
 import { useCallback, useSyncExternalStore } from "react";
-import { formatRelativeTime } from "@/lib/time-text";
+import { formatDeadline, formatRelativeTime } from "@/lib/time-text";
 
 /** One timer for all that follow the time at the same pace. */
 type Clock = { listeners: Set<() => void>; timer?: ReturnType<typeof setInterval> };
@@ -56,9 +56,14 @@ export function useElapsedSince(start: number | undefined): string | null {
   return useTicking(read, 1000, start !== undefined);
 }
 
-/** How far a time is from now, in words that stay true while they are shown: "5 minutes ago". */
+/** How long ago something happened, in words that stay true while they are shown: "5 minutes ago". */
 export function useRelativeTime(unixSeconds: number | undefined, intervalMs = 10_000): string | null {
   return useTicking(() => formatRelativeTime(unixSeconds, { addSuffix: true }), intervalMs);
+}
+
+/** The same of when something ends: "in 5 minutes". */
+export function useDeadline(unixSeconds: number | undefined): string | null {
+  return useTicking(() => formatDeadline(unixSeconds), 10_000);
 }
 
 export function RelativeTime({ unixSeconds }: { unixSeconds: number }) {

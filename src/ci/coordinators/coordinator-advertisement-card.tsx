@@ -4,7 +4,7 @@ import { countedText } from "@/lib/number-text";
 import { mayLackSome, type Reading } from "@/nostr/subscriptions/relay-progress";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { Skeleton } from "@/ui/controls/skeleton";
-import { useRelativeTime } from "@/ui/ticking-time";
+import { useDeadline } from "@/ui/ticking-time";
 import { CiIdentityCard } from "./ci-identity-frame";
 import { RunnerCapabilities } from "./runner-capabilities";
 
@@ -37,7 +37,7 @@ export function CoordinatorAdvertisementCard({
 }
 
 function Advertisement({ advertisement }: { advertisement: CiCoordinatorAdvertisement }) {
-  const expires = useRelativeTime(advertisement.expiration);
+  const expires = useDeadline(advertisement.expiration);
   const { software = "Unknown software", version, secretsRecipient } = advertisement;
   const inboxes = secretsRecipient?.relays.length;
   return (

@@ -8,7 +8,6 @@ import { mergeClassNames } from "@/ui/class-names";
 import { useRelativeTime } from "@/ui/ticking-time";
 import { CiStatusIcon } from "./ci-status-icon";
 import { RetryWorkflowButton } from "./retry-workflow-button";
-import { happenedAt } from "./run-timing-text";
 import { useCiRequestEvent } from "./use-ci-request-event";
 
 /** The time from one moment to another; nothing when either is unknown or they come the wrong way round. */
@@ -80,7 +79,7 @@ export function RunTimeline({
 }
 
 function Ago({ unixSeconds }: { unixSeconds: number }) {
-  return <span>{useRelativeTime(happenedAt(unixSeconds))}</span>;
+  return <span>{useRelativeTime(unixSeconds)}</span>;
 }
 
 function RunTimelineStep({ label, detail }: { label: string; detail: ReactNode }) {

@@ -1,18 +1,11 @@
 import { type CiRunGroup, getRunTiming } from "@/events/ci/ci-run-groups";
 import { type CiStatus, ciStatusLabel } from "@/events/ci/ci-status";
 import type { CiRun } from "@/events/ci/workflow-records";
-import { isDatedAhead, unixNow } from "@/lib/newest-first";
 import { formatDuration, formatRelativeTime } from "@/lib/time-text";
-
-/** When something happened that a service dates some minutes ahead of this device's clock: now, and not in the future. */
-export function happenedAt(unixSeconds: number): number {
-  const now = unixNow();
-  return isDatedAhead({ created_at: unixSeconds }, now) ? unixSeconds : Math.min(unixSeconds, now);
-}
 
 /** How far from now, with a space before it; nothing for a time that is none. */
 function ago(unixSeconds: number): string {
-  const text = formatRelativeTime(happenedAt(unixSeconds), { addSuffix: true });
+  const text = formatRelativeTime(unixSeconds, { addSuffix: true });
   return text ? ` ${text}` : "";
 }
 

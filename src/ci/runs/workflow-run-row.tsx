@@ -30,7 +30,6 @@ import { RunAttributionCheck } from "./run-attribution-check";
 import { RunDetail } from "./run-detail";
 import { runStartedAt } from "./run-filters";
 import { RunRefLink } from "./run-ref";
-import { happenedAt } from "./run-timing-text";
 
 const RUN_DISPLAY_STATE_STYLES: Readonly<Record<RunDisplayState, string>> = {
   success: "bg-open-soft text-open",
@@ -215,7 +214,7 @@ function RunTimes({ run }: { run: CiRunGroup }) {
   const startedAt = runStartedAt(run);
   const isPending = run.status === "pending";
   const nowSeconds = useNowSeconds(isPending);
-  const started = useRelativeTime(happenedAt(startedAt));
+  const started = useRelativeTime(startedAt);
   const end = getRunTiming(run).completedAt ?? (isPending ? nowSeconds : undefined);
   const duration = end === undefined ? undefined : formatDuration(end - startedAt);
   return (
