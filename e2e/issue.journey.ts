@@ -68,8 +68,9 @@ export const journeys: Journeys = {
       await page.keyboard.type(`as in #${other.id.slice(0, 10)} `);
       await pasteImage(field);
       await eventually(async () => assert.match(await field.inputValue(), /https:\/\/.*\.png/));
-      await button(page, "Comment").click();
+      await button(page, "Comment").press("Enter");
       await comment(page, "Look,").getByText("published", { exact: true }).waitFor();
+      await field.and(page.locator(":focus")).waitFor(); // for the next one
 
       const [sent] = published(world, 1111).filter(({ content }) => content.startsWith("Look,"));
       assert(sent);

@@ -46,8 +46,9 @@ export function WritingForm({
   const isBlank = text.trim() === "";
   if (isBlank && mode === "preview") setMode("write"); // it was sent, or dropped
   useLayoutEffect(() => {
-    // "Discard" is gone along with the text: whoever pressed it goes on in the field.
-    if (isBlank && isFocused && document.activeElement === document.body) composer.current?.focus();
+    // "Discard" is gone along with the text, and nothing is left to send: whoever pressed either goes on in the field.
+    const isIdle = document.activeElement?.matches("body, :disabled, [aria-disabled]");
+    if (isBlank && isFocused && isIdle) composer.current?.focus();
   }, [isBlank, isFocused]);
   const isBusy = isUploading || isSending;
   const isReady = !isBusy && isSendable(text);
