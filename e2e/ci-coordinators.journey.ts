@@ -70,7 +70,9 @@ export const journeys: Journeys = {
     const send = dialog.getByRole("button", { name: "Send encrypted update" });
     await page.getByRole("button", { name: "Manage secrets" }).click();
     await dialog.getByLabel("Name", { exact: true }).fill("old_token");
-    await dialog.getByLabel("Value", { exact: true }).fill("hunter1");
+    await dialog.getByLabel("Value", { exact: true }).fill('{"סוד": "hunter1"}');
+    const direction = await dialog.locator(":focus").evaluate((field) => getComputedStyle(field).direction);
+    assert.equal(direction, "ltr"); // code is not turned around by the words in it
     await page.keyboard.press("Escape"); // by accident: what was typed stays
     service.secretInbox.conduct.answerEvent = () => ({ accepted: false, message: "blocked: full" });
     await send.click();
