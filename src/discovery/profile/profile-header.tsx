@@ -81,7 +81,11 @@ function ProfileTexts({ pubkey, profile, name }: { pubkey: string; profile: Prof
       {about && (
         <FoldedText text={about} rows={6}>
           {(shown) => (
-            <p dir="auto" className="w-fit max-w-prose whitespace-pre-line wrap-anywhere">
+            // Each paragraph runs in a direction of its own: many people write in two languages.
+            <p
+              dir="auto"
+              className="w-fit max-w-prose whitespace-pre-line wrap-anywhere [unicode-bidi:plaintext]"
+            >
               {shown}
             </p>
           )}
