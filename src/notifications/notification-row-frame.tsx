@@ -140,7 +140,8 @@ export function RowLink({
   children: ReactNode;
 }) {
   const className = mergeClassNames(
-    "wrap-anywhere after:absolute after:inset-0 max-md:line-clamp-3 md:block md:truncate",
+    // The title, which comes last, is cut at its own end: that of a Hebrew one is at the left.
+    "wrap-anywhere after:absolute after:inset-0 max-md:line-clamp-3 md:flex md:min-h-lh md:gap-1 md:truncate md:*:last:truncate",
     unread ? "font-semibold" : "font-medium",
   );
   if (to === undefined) {
