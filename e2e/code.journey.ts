@@ -144,12 +144,13 @@ export const journeys: Journeys = {
     for (const server of world.graspServers) {
       const repository = await server.git.repository(`${thicket}.git`);
       await git(repository, ["fast-import", "--quiet"], {
-        input: `commit refs/heads/fix-#12/100%25\ncommitter Hiro <hiro@example.org> 1700000000 +0000\ndata 1\nx\nM 100644 inline deep/${name}\ndata 5\nfound\nM 120000 inline README\ndata ${5 + name.length}\ndeep/${name}\nM 100644 inline elsewhere.png\ndata 9\nversion 1\nM 100644 inline elsewhere.mp4\ndata 9\nversion 1\nM 100644 inline ${folder}/x\ndata 1\nx\n`,
+        input: `commit refs/heads/fix-#12/100%25\ncommitter Hiro <hiro@example.org> 1700000000 +0000\ndata 9\nל-README\nM 100644 inline deep/${name}\ndata 5\nfound\nM 120000 inline README\ndata ${5 + name.length}\ndeep/${name}\nM 100644 inline elsewhere.png\ndata 9\nversion 1\nM 100644 inline elsewhere.mp4\ndata 9\nversion 1\nM 100644 inline ${folder}/x\ndata 1\nx\n`,
       });
     }
     const page = await visitor();
     await openFiles(page, `/${thicket}/tree/fix-%2312/100%2525`);
     await page.getByText("This ref isn't tracked on Nostr").waitFor();
+    await page.getByText("ל-README").and(page.locator(":dir(rtl)")).first().waitFor(); // or its words change places
     // It is a symbolic link.
     await page.getByRole("region", { name: "README" }).getByText("found", { exact: true }).waitFor();
     // By keyboard: what was opened has the focus, so the next row is near.

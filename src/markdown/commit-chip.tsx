@@ -104,7 +104,9 @@ function CommitSummary({ hash, pool }: { hash: string; pool: GitServerPool }) {
           copiedMs={2000}
         />
       </div>
-      <p className="mt-1 line-clamp-3 font-medium">{nameText(commitTitle(message))}</p>
+      <p dir="auto" className="mt-1 line-clamp-3 font-medium">
+        {nameText(commitTitle(message))}
+      </p>
       <p className="mt-2 text-muted">
         {author.name}
         {author.email && ` <${author.email}>`}

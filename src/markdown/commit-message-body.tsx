@@ -40,5 +40,9 @@ export const CommitMessageBody = memo(function CommitMessageBody({
       ),
     [body],
   );
-  return <div className={mergeClassNames("whitespace-pre-wrap wrap-anywhere", className)}>{text}</div>;
+  return (
+    <div className={mergeClassNames("bidi-paragraphs whitespace-pre-wrap wrap-anywhere", className)}>
+      {text}
+    </div>
+  );
 });

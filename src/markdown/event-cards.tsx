@@ -54,7 +54,7 @@ export function EmbeddedEventCard({
 
 function CardLink({ to, children }: { to: string; children: ReactNode }) {
   return (
-    <Link to={to} className="font-medium text-ink hover:text-accent">
+    <Link to={to} dir="auto" className="font-medium text-ink hover:text-accent">
       {children}
     </Link>
   );

@@ -63,5 +63,9 @@ export const NoteContent = memo(function NoteContent({
       ),
     [event],
   );
-  return <div className={mergeClassNames("whitespace-pre-wrap wrap-anywhere", className)}>{text}</div>;
+  return (
+    <div className={mergeClassNames("bidi-paragraphs whitespace-pre-wrap wrap-anywhere", className)}>
+      {text}
+    </div>
+  );
 });

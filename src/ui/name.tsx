@@ -15,8 +15,21 @@ export function nameText(name: string): ReactNode {
  * What somebody chose to call something: a file, a branch, an issue. However long, it takes one line, and signs that would
  * have it read otherwise show.
  */
-export function Name({ children, className }: { children: string; className?: string }) {
-  return <span className={mergeClassNames("truncate", className)}>{nameText(children)}</span>;
+export function Name({
+  children,
+  className,
+  dir,
+}: {
+  children: string;
+  className?: string;
+  /** For a title. Names of files and branches run from the left, or their endings would come first. */
+  dir?: "auto";
+}) {
+  return (
+    <span dir={dir} className={mergeClassNames("truncate", className)}>
+      {nameText(children)}
+    </span>
+  );
 }
 
 const MOST_NAMES = 5;

@@ -122,7 +122,7 @@ function HeadCommitRow({
       >
         <GitCommitHorizontal className="size-4 shrink-0 text-muted" aria-hidden />
         <span className="min-w-0 md:flex md:items-baseline md:gap-2.5">
-          <Name className="block font-medium group-hover:text-accent group-hover:underline">
+          <Name dir="auto" className="block font-medium group-hover:text-accent group-hover:underline">
             {commitTitle(commit.message)}
           </Name>
           {/* Without room for both on a phone, the author's line is the one that is cut off. */}

@@ -145,7 +145,7 @@ export function CommitGraphRow({
           href={href}
           title={subjectTitle}
           className={mergeClassNames(
-            "min-w-0 truncate max-md:w-full md:flex-1",
+            "min-w-0 truncate text-left max-md:w-full md:flex-1",
             superseded && SUPERSEDED_CLASSES,
           )}
         >
@@ -191,7 +191,7 @@ function TextOrLink({
 }) {
   if (!href) {
     return (
-      <span title={title} className={className}>
+      <span dir="auto" title={title} className={className}>
         {children}
       </span>
     );
@@ -199,6 +199,7 @@ function TextOrLink({
   return (
     <Link
       to={href}
+      dir="auto"
       title={title}
       className={mergeClassNames(
         "rounded-sm hover:text-accent hover:underline focus-visible:-outline-offset-2",

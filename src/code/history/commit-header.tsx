@@ -29,7 +29,11 @@ export function CommitHeader({
         <GitCommitHorizontal className="mt-1 size-4 shrink-0 text-muted" aria-hidden />
         <div className="flex min-w-0 flex-col gap-2">
           <FoldedText text={commitTitle(message)} rows={3}>
-            {(shown) => <h1 className="text-lg font-semibold wrap-anywhere">{inWrittenOrder(shown)}</h1>}
+            {(shown) => (
+              <h1 dir="auto" className="text-lg font-semibold wrap-anywhere">
+                {inWrittenOrder(shown)}
+              </h1>
+            )}
           </FoldedText>
           {body && (
             <FoldedText text={body} rows={200}>

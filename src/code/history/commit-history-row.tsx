@@ -68,9 +68,10 @@ export const CommitHistoryRow = memo(
         <div className="flex min-w-0 flex-1 items-center gap-4 max-md:flex-col max-md:items-start max-md:gap-0">
           <a
             href={href}
+            dir="auto"
             title={message.trim()}
             className={mergeClassNames(
-              "max-w-full min-w-0 truncate rounded-sm group-hover:text-accent hover:underline focus-visible:-outline-offset-2 max-md:after:absolute max-md:after:inset-0 md:flex-1",
+              "max-w-full min-w-0 truncate rounded-sm text-left group-hover:text-accent hover:underline focus-visible:-outline-offset-2 max-md:after:absolute max-md:after:inset-0 md:flex-1",
               parents.length > 1 ? "text-muted" : "font-medium",
             )}
           >

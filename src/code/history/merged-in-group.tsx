@@ -144,8 +144,9 @@ export function FullMergedInGroup({
             <LaneSegment lane={merge.lane} color={merge.color} />
             <a
               href={commitUrl(basePath, commit.hash)}
+              dir="auto"
               title={commit.message.trim()}
-              className="min-w-0 flex-1 truncate rounded-sm pl-5.5 hover:text-accent hover:underline focus-visible:-outline-offset-2 max-md:leading-11"
+              className="min-w-0 flex-1 truncate rounded-sm pl-5.5 text-left hover:text-accent hover:underline focus-visible:-outline-offset-2 max-md:leading-11"
             >
               {nameText(commitTitle(commit.message))}
             </a>

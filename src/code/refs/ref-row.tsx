@@ -147,10 +147,12 @@ export function FullRefRow({ item, pool, href, aside }: RefRowProps & { href: st
           {shortCommitId(item.hash)}
         </span>
         {subject && (
-          <span title={subject} className="truncate">
-            <span className="max-sm:hidden">· </span>
-            {nameText(subject)}
-          </span>
+          <>
+            <span className="max-sm:hidden">·</span>
+            <span dir="auto" title={subject} className="truncate">
+              {nameText(subject)}
+            </span>
+          </>
         )}
         {time !== undefined && (
           <span className="shrink-0">· {formatRelativeTime(time, { addSuffix: true })}</span>

@@ -78,7 +78,9 @@ function FoundItem({ item: { id, referenceType, status, currentSubject } }: { it
     <>
       <ItemStatusIcon status={status} variant={referenceType} />
       <span className="min-w-0 flex-1">
-        <Name className="block">{currentSubject || "Untitled"}</Name>
+        <Name dir="auto" className="block text-left">
+          {currentSubject || "Untitled"}
+        </Name>
         <span className="block text-xs text-muted">
           {isIssue ? "Issue" : "PR"} #{id.slice(0, SHOWN_ID_LENGTH)} · {label}
         </span>

@@ -233,7 +233,7 @@ function ActivityThreadCard({ thread, pageUserPubkey }: { thread: ActivityThread
         >
           <span className="flex min-w-0 flex-1 basis-40 items-center gap-2">
             <MessageSquare aria-hidden className="size-3.5 shrink-0" />
-            <span className="truncate">
+            <span dir="auto" className="truncate">
               <Excerpt text={firstWords(comment.content) || "(empty)"} />
             </span>
           </span>

@@ -81,13 +81,7 @@ function ProfileTexts({ pubkey, profile, name }: { pubkey: string; profile: Prof
       {about && (
         <FoldedText text={about} rows={6}>
           {(shown) => (
-            // Each paragraph runs in a direction of its own: many people write in two languages.
-            <p
-              dir="auto"
-              className="w-fit max-w-prose whitespace-pre-line wrap-anywhere [unicode-bidi:plaintext]"
-            >
-              {shown}
-            </p>
+            <p className="bidi-paragraphs w-fit max-w-prose whitespace-pre-line wrap-anywhere">{shown}</p>
           )}
         </FoldedText>
       )}

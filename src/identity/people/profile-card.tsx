@@ -49,7 +49,9 @@ export function ProfileCard({ pubkey, profilePath, run }: ProfileCardProps) {
             <ClaimedAddress pubkey={pubkey} address={profile.nip05} />
           </p>
         )}
-        {profile?.about && <p className="line-clamp-3 text-sm whitespace-pre-line">{profile.about}</p>}
+        {profile?.about && (
+          <p className="bidi-paragraphs line-clamp-3 text-sm whitespace-pre-line">{profile.about}</p>
+        )}
         {activePubkey !== undefined && activePubkey !== pubkey && (
           <div className="mt-2 min-h-7 max-md:min-h-9">
             <CardFollowButtons

@@ -92,10 +92,13 @@ function StackMember({
       </span>
       {status && <StatusIcon status={status} variant="pr" />}
       {isCurrent ? (
-        <Name className="font-medium">{subject}</Name>
+        <Name dir="auto" className="font-medium">
+          {subject}
+        </Name>
       ) : (
         <Link
           to={`${basePath}/prs/${toNevent(rootId, relays)}`}
+          dir="auto"
           className="truncate text-muted hover:text-accent hover:underline"
         >
           {nameText(subject)}

@@ -45,7 +45,9 @@ function RepoAboutSidebar({ repo, nostrUrl }: { repo: RepositoryView; nostrUrl: 
             About
           </h2>
           {repo.description !== "" && (
-            <p className="text-sm whitespace-pre-line [overflow-wrap:anywhere]">{repo.description}</p>
+            <p className="bidi-paragraphs text-sm whitespace-pre-line [overflow-wrap:anywhere]">
+              {repo.description}
+            </p>
           )}
           {repo.webUrls.length > 0 && <WebUrls urls={repo.webUrls} />}
           <RepoForkOfList upstreams={ownAnnouncement ? getRepoUpstreams(ownAnnouncement) : []} compact />

@@ -13,7 +13,9 @@ export function RepoAboutFull({ repo, nostrUrl }: { repo: RepositoryView; nostrU
   return (
     <div className="space-y-5">
       {repo.description !== "" && (
-        <p className="text-lg whitespace-pre-line [overflow-wrap:anywhere]">{repo.description}</p>
+        <p className="bidi-paragraphs text-lg whitespace-pre-line [overflow-wrap:anywhere]">
+          {repo.description}
+        </p>
       )}
       <RepoForkOfList upstreams={ownAnnouncement ? getRepoUpstreams(ownAnnouncement) : []} />
       <Topics labels={repo.labels} />
