@@ -173,13 +173,13 @@ test("lines flow in files and stay in comments, where HTML is text", async () =>
 test("each block of a text runs in the direction of its own script, unless its author has chosen one, and code keeps its", async () => {
   const chosen = '<div dir="rtl">\n\nREADME שלי\n\n</div>';
   const text = await show(
-    `\`feed.xml\` ריק!\n\n- Hello\n\n> 1. שלום\n\n\`\`\`\n# שלום\n\`\`\`\n\n${chosen}`,
+    `\`feed.xml\` ריק!\n\n- Hello\n\n> 1. שלום\n\n| אבג |\n| - |\n\n\`\`\`\n# שלום\n\`\`\`\n\n${chosen}`,
     { allowHtml: true },
   );
   const directions = [...text.querySelectorAll("[dir]")].map(
     (block) => `${block.tagName} ${block.getAttribute("dir")}`,
   );
-  expect(directions).toEqual(["P rtl", "UL ltr", "BLOCKQUOTE rtl", "OL rtl", "DIV rtl"]);
+  expect(directions).toEqual(["P rtl", "UL ltr", "BLOCKQUOTE rtl", "OL rtl", "DIV rtl", "TH rtl", "DIV rtl"]);
 });
 
 test.each([

@@ -97,7 +97,7 @@ function unlinkReference(link: Element): void {
 
 /** Hebrew, Arabic and their neighbours. */
 const FROM_RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
-const BLOCKS_OF_TEXT = /^(?:p|ul|ol|dl|h[1-6]|t[dh]|blockquote|summary)$/;
+const BLOCKS_OF_TEXT = /^(?:p|ul|ol|dl|h[1-6]|table|t[dh]|blockquote|summary)$/;
 
 function firstLetter(node: Nodes): string | undefined {
   if (node.type === "text") return /\p{L}/u.exec(node.value)?.[0];

@@ -4,11 +4,12 @@ import { PlainCode, WrappableCodeBlock } from "./code-block";
 import type { TextElements } from "./use-markdown";
 import { useScrollsSideways } from "./use-scrolls-sideways";
 
-function ScrollingTable({ children }: Pick<ComponentProps<"table">, "children">) {
+function ScrollingTable({ dir, children }: Pick<ComponentProps<"table">, "dir" | "children">) {
   const { ref, scrolls } = useScrollsSideways<HTMLDivElement>();
   return (
     <div
       ref={ref}
+      dir={dir}
       className="overflow-x-auto"
       {...(scrolls && { tabIndex: 0, role: "group", "aria-label": "Table" })}
     >
@@ -19,7 +20,7 @@ function ScrollingTable({ children }: Pick<ComponentProps<"table">, "children">)
 
 /** What looks the same in long texts and in discussions. */
 export const TEXT_ELEMENTS: TextElements = {
-  table: ({ children }) => <ScrollingTable>{children}</ScrollingTable>,
+  table: ({ dir, children }) => <ScrollingTable dir={dir}>{children}</ScrollingTable>,
   blockquote: ({ className, dir, children }) => (
     <Quote className={className} dir={dir}>
       {children}
