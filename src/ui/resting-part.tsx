@@ -30,8 +30,15 @@ function watch(element: Element, listener: Listener): () => void {
   };
 }
 
-/** Rows wrap otherwise in a window of another width. */
-const keyOf = (text: string) => `${window.innerWidth} ${text}`;
+/**
+ * Stands for a text in a window of this width, where its rows wrap as they did. The text itself may be private, and must not
+ * stay in memory.
+ */
+function keyOf(text: string): number {
+  let key = window.innerWidth;
+  for (let place = 0; place < text.length; place++) key = (Math.imul(key, 31) + text.charCodeAt(place)) | 0;
+  return key;
+}
 
 interface RestingPartProps {
   /** What keeps the place meanwhile, so that people find it when they search the page. */
@@ -40,7 +47,7 @@ interface RestingPartProps {
   height: number;
   rowHeight: number;
   /** How high each text was once drawn. Whoever comes back to the list finds it as long as it was, and so their place. */
-  drawnHeights: Map<string, number>;
+  drawnHeights: Map<number, number>;
   className?: string;
   children: () => ReactNode;
 }

@@ -1,7 +1,6 @@
 import { MessageSquare, Users, Zap } from "lucide-react";
 import { type ReactNode, useMemo } from "react";
 import { Link } from "react-router";
-import { forgetWithAccess } from "@/device/private-memory";
 import { coordinatesBelongToRepo } from "@/events/authority/repository-coordinates";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { ItemSummary } from "@/events/threads/current-item-state";
@@ -120,8 +119,7 @@ function ItemCounts({ comments, sats, people }: { comments: number; sats: number
 
 const ROWS_IN_PART = 10;
 const ROW_HEIGHT = 63;
-const drawnHeights = new Map<string, number>();
-forgetWithAccess(() => drawnHeights.clear());
+const drawnHeights = new Map<number, number>();
 
 interface ItemRowsProps<Item extends ItemSummary> {
   label: string;
