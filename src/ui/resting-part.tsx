@@ -40,14 +40,15 @@ function keyOf(text: string): number {
   return key;
 }
 
+/** How high each text was once drawn. Whoever comes back to a list finds it as long as it was, and so their place. */
+const drawnHeights = new Map<number, number>();
+
 interface RestingPartProps {
   /** What keeps the place meanwhile, so that people find it when they search the page. */
   text: string;
   /** In pixels at the usual size of text, like that of a row. */
   height: number;
   rowHeight: number;
-  /** How high each text was once drawn. Whoever comes back to the list finds it as long as it was, and so their place. */
-  drawnHeights: Map<number, number>;
   className?: string;
   children: () => ReactNode;
 }
@@ -56,8 +57,7 @@ interface RestingPartProps {
  * A part of a list that may be thousands of rows long and change with each letter that somebody types: it is drawn only
  * while people are near it, and bare text otherwise.
  */
-export function RestingPart(props: RestingPartProps) {
-  const { text, height, rowHeight, drawnHeights, className, children } = props;
+export function RestingPart({ text, height, rowHeight, className, children }: RestingPartProps) {
   const box = useRef<HTMLDivElement>(null);
   const [{ isNear, stretch }, setState] = useState(() => ({
     isNear: false,

@@ -21,7 +21,7 @@ import { without } from "@/lib/sets";
 import { pubkeyFromIdentifier } from "@/links/classify-identifier";
 import { eventStore } from "@/nostr/event-store";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
-import { ExistingCopy, openInvitations } from "@/repo/about/invited-maintainers";
+import { ExistingCopy, MOST_BEHIND_NAME, openInvitations } from "@/repo/about/invited-maintainers";
 import { useRepoState } from "@/repo/repo-context";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
@@ -344,9 +344,6 @@ function PeopleList({ label, pubkeys, dimmed = [], children }: PeopleListProps) 
     </ul>
   );
 }
-
-/** More people than that don't fit behind a name. */
-const MOST_BEHIND_NAME = 4;
 
 function ListedBy({ label = "Listed by", pubkeys }: { label?: string; pubkeys: readonly string[] }) {
   if (pubkeys.length === 0) return <span className="text-sm text-muted">Not listed yet</span>;

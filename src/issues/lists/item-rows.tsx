@@ -119,7 +119,6 @@ function ItemCounts({ comments, sats, people }: { comments: number; sats: number
 
 const ROWS_IN_PART = 10;
 const ROW_HEIGHT = 63;
-const drawnHeights = new Map<number, number>();
 
 interface ItemRowsProps<Item extends ItemSummary> {
   label: string;
@@ -139,7 +138,6 @@ export function ItemRows<Item extends ItemSummary>({ label, items, showRow }: It
           text={part.map(({ currentSubject }) => currentSubject).join("\n")}
           height={part.length * ROW_HEIGHT}
           rowHeight={ROW_HEIGHT}
-          drawnHeights={drawnHeights}
           className="border-t first:border-t-0"
         >
           {() => <ul>{part.map(showRow)}</ul>}

@@ -70,7 +70,7 @@ function InvitedMaintainersList({
 }
 
 /** More people than that don't fit behind a name. */
-const MOST_BEHIND_NAME = 4;
+export const MOST_BEHIND_NAME = 4;
 
 /** Stands behind the name; on a phone, or where it is long, under it. */
 function MaintainerListsLine({ pubkeys }: { pubkeys: readonly string[] }) {
