@@ -8,12 +8,13 @@ import { seededRandom } from "@/lib/seeded-random";
 import type { MembershipIntent } from "./membership-intent";
 import { preflightMembershipIntent } from "./membership-preflight";
 import { invitedOrPresent } from "./own-list";
+import { inviting, removing } from "./test-intents";
 
 /** What can be done about this person now, by the lead or by themselves. */
 function nextSteps(view: RepositoryView, person: string): readonly [actor: string, MembershipIntent][] {
-  if (!invitedOrPresent(view, A).includes(person)) return [[A, { type: "add", targetPubkey: person }]];
+  if (!invitedOrPresent(view, A).includes(person)) return [[A, inviting(person)]];
   return [
-    [A, { type: "remove", targetPubkey: person }],
+    [A, removing(person)],
     [person, { type: view.confirmedMaintainers.includes(person) ? "leave" : "accept" }],
   ];
 }

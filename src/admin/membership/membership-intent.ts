@@ -18,7 +18,6 @@ export type MembershipIntent =
       readonly addPubkeys: readonly string[];
       readonly removePubkeys: readonly string[];
     }
-  | { readonly type: "add" | "remove"; readonly targetPubkey: string }
   | { readonly type: "accept" | "leave" }
   | { readonly type: "repair-self-defer"; readonly role: Role; readonly repair: SelfDeferRepair };
 

@@ -23,6 +23,7 @@ import { matchesMembershipExpectation } from "./membership-outcome";
 import { type MembershipPlan, preflightMembershipIntent } from "./membership-preflight";
 import { copyToChange } from "./own-list";
 import { recordsUnderLead } from "./records-under-lead";
+import { inviting, removing } from "./test-intents";
 
 const nameOf = (text: string) => (/^([a-f])\1{63}$/.test(text) ? text.charAt(0).toUpperCase() : text);
 const roleTagsOf = ({ tags }: { tags: readonly string[][] }) =>
@@ -89,7 +90,7 @@ test("whose list is from before there were roles names the lead when they take s
     announcement(C, "maintainers C A"),
     announcement(E, "M B 2500 | m E 2500"),
   ]);
-  repository.change(C, { type: "remove", targetPubkey: A }, 5000, C);
+  repository.change(C, removing(A), 5000, C);
   expect(repositoryOf(C, ...repository.events).confirmedMaintainers).toEqual([B, C, E]);
 });
 
@@ -117,9 +118,9 @@ test("five people accept one by one, while one of them is removed and one leaves
   const repository = new Announcements([announcement(A, "")]);
   for (const [position, invitee] of [B, C, D, E, F].entries()) {
     const now = 10_000 * (position + 1);
-    repository.change(A, { type: "add", targetPubkey: invitee }, now);
+    repository.change(A, inviting(invitee), now);
     repository.change(invitee, { type: "accept" }, now + 100);
-    if (invitee === C) repository.change(A, { type: "remove", targetPubkey: B }, now + 200);
+    if (invitee === C) repository.change(A, removing(B), now + 200);
     if (invitee === D) repository.change(C, { type: "leave" }, now + 200);
   }
   expect(maintainersOf(repository.events)).toBe("ADEF");
@@ -143,7 +144,7 @@ test("a repository keeps what its newest announcement calls it, whoever changes 
   });
   const nameWithoutB = () => textsWithout(B, repositoryOf(A, ...repository.events))?.name;
   expect(nameWithoutB()).toBe("Old");
-  repository.change(A, { type: "add", targetPubkey: C }, 3000);
+  repository.change(A, inviting(C), 3000);
   expect(nameWithoutB()).toBe("New");
   expect(texts()).toEqual(before);
   repository.change(C, { type: "accept" }, 4000);
@@ -173,21 +174,21 @@ describe("what each change writes", () => {
       "the first invitation makes its sender the lead",
       [announcement(A, "")],
       A,
-      { type: "add", targetPubkey: B },
+      inviting(B),
       "M A | m B 5000 | maintainers A B",
     ],
     [
       "a removal ends the role",
       [announcement(A, "M A | m B | o D 10"), announcement(B, "M A | m B")],
       A,
-      { type: "remove", targetPubkey: B },
+      removing(B),
       "M A | m B 0 5000 | o D 10 | maintainers A",
     ],
     [
       "an invitation to somebody removed earlier",
       [announcement(A, "M A | m B 10 20")],
       A,
-      { type: "add", targetPubkey: B },
+      inviting(B),
       "M A | m B 10 20 5000 | maintainers A B",
     ],
     [
@@ -248,14 +249,14 @@ describe("what each change writes", () => {
         announcement(B, "M A 20 | m B 20 30"),
       ],
       A,
-      { type: "add", targetPubkey: B },
+      inviting(B),
       "M A | m C 10 | m B 20 30 5000 | maintainers A C B",
     ],
     [
       "an invitation to somebody with a repository of their own",
       [announcement(A, "M A"), announcement(B, "M B")],
       A,
-      { type: "add", targetPubkey: B },
+      inviting(B),
       "M A | m B 5000 | maintainers A B",
     ],
     [
@@ -297,13 +298,13 @@ describe("whatever others announce, the lead can remove one of them and invite o
     ["B names a crowd", [team, member(B, ...crowd), member(C)], "AC"],
   ])("%s", (_name, events, after) => {
     const repository = new Announcements(events);
-    repository.change(A, { type: "add", targetPubkey: E }, 4000);
+    repository.change(A, inviting(E), 4000);
     expect(repositoryOf(A, ...repository.events).invitedMaintainers).toContain(E);
-    repository.change(A, { type: "remove", targetPubkey: B }, 5000);
+    repository.change(A, removing(B), 5000);
     expect(maintainersOf(repository.events)).toBe(after);
     if (!after.includes("B")) return;
     // The colleague follows, and everybody else is still there.
-    repository.change(C, { type: "remove", targetPubkey: B }, 6000);
+    repository.change(C, removing(B), 6000);
     expect(maintainersOf(repository.events)).toBe("AC");
   });
 });
@@ -311,7 +312,7 @@ describe("whatever others announce, the lead can remove one of them and invite o
 test("who left or was removed comes back, and nobody's past changes", () => {
   const repository = new Announcements([announcement(A, "")]);
   for (const [position, person] of [B, C].entries()) {
-    repository.change(A, { type: "add", targetPubkey: person }, 1000 + position * 200);
+    repository.change(A, inviting(person), 1000 + position * 200);
     repository.change(person, { type: "accept" }, 1100 + position * 200);
   }
   const membersAt = (time: number) =>
@@ -322,7 +323,7 @@ test("who left or was removed comes back, and nobody's past changes", () => {
   const past = () => [1050, 1150, 1350, 2050, 2550, 3500].map(membersAt);
 
   repository.change(B, { type: "leave" }, 2000);
-  repository.change(A, { type: "remove", targetPubkey: C }, 2500);
+  repository.change(A, removing(C), 2500);
   const before = past();
   expect(before).toEqual(["A", "AB", "ABC", "AC", "A", "A"]);
   repository.change(A, { type: "update-roster", addPubkeys: [B, C], removePubkeys: [] }, 4000);
@@ -362,7 +363,7 @@ test("whoever came back once and then deletes their copy isn't invited before so
   expect(view.invitedMaintainers).toEqual([]);
   const plan = preflightMembershipIntent(
     { view, announcements: [lead], states: [], deletions: [deletionOfB] },
-    { actor: A, intent: { type: "add", targetPubkey: B }, now: 500, graspServers: [] },
+    { actor: A, intent: inviting(B), now: 500, graspServers: [] },
   );
   expect(plan.expectation.expectedInvitations).toEqual([B]);
 });
@@ -373,7 +374,7 @@ test("a new lead takes onto their own list whom a former lead brought in, who lo
     announcement(B, "M A 150 1000 | M B 1000 | m A 1000 | m B 150 | m C 180 defer", 1000),
     announcement(C, "M A 180 | m C 180"),
   ]);
-  repository.change(B, { type: "add", targetPubkey: C }, 2000, B);
+  repository.change(B, inviting(C), 2000, B);
   const { confirmedMaintainers, roleHistory } = repositoryOf(B, ...repository.events);
   expect(confirmedMaintainers).toContain(C);
   expect([500, 1500, 2500].map((time) => authorisedMembersAt(roleHistory, time).has(C))).toEqual([
@@ -388,9 +389,9 @@ test("whom the next lead invites before the former one has followed stays when t
     announcement(A, "M A | m B 100"),
     announcement(B, "M A 0 500 | M B 500 | m B 100 500 | m A 500"),
   ]);
-  repository.change(B, { type: "add", targetPubkey: C }, 1000, B);
+  repository.change(B, inviting(C), 1000, B);
   expect(repository.change(C, { type: "accept" }, 2000)).toContain("M B 2000 | m C 2000");
-  repository.change(B, { type: "remove", targetPubkey: A }, 3000, B);
+  repository.change(B, removing(A), 3000, B);
   expect(repositoryOf(B, ...repository.events).confirmedMaintainers.map(nameOf)).toEqual(["B", "C"]);
 });
 
@@ -440,7 +441,7 @@ test("the branches stay where they are, whoever joins or goes", () => {
   ]);
 
   const team = [announcement(A, "M A | m B 10 | m C 10"), announcement(B, "M A 10 | m B 10")];
-  const remove = { type: "remove", targetPubkey: B } as const;
+  const remove = removing(B);
   const states = [signed(A, 900), signed(B, 950)];
   const others = [...team, announcement(C, "M A 10 | m C 10")];
   expect(plan(A, remove, others, ...states).toSign?.state).toEqual(states[1]); // A signs the same first
@@ -464,7 +465,7 @@ test("the lead invites somebody back whose own list is from before there were ro
   );
   const { expectation } = preflightMembershipIntent(
     { view: repositoryOf(B, ...announcements), announcements, states, deletions: [] },
-    { actor: B, intent: { type: "add", targetPubkey: A }, now: 5000, graspServers: [] },
+    { actor: B, intent: inviting(A), now: 5000, graspServers: [] },
   );
   expect(expectation.expectedLead).toBe(B);
 });
@@ -497,7 +498,7 @@ describe("the lead can remove whoever", () => {
   ])("%s", (_name, announcements, states = []) => {
     const { expectation } = preflightMembershipIntent(
       { view: repositoryOf(A, ...announcements), announcements, states, deletions: [] },
-      { actor: A, intent: { type: "remove", targetPubkey: B }, now: 5000, graspServers: [] },
+      { actor: A, intent: removing(B), now: 5000, graspServers: [] },
     );
     expect(expectation).toMatchObject({ expectedMaintainers: [A], expectedInvitations: [] });
   });
@@ -507,14 +508,8 @@ describe("refusals, before anything is signed", () => {
   const lead = announcement(A, "M A | m B | m C 10");
   const member = announcement(B, "M A | m B");
   it.each<[string, NostrEvent[], string, MembershipIntent, code: string]>([
-    ["a stranger", [lead], D, { type: "add", targetPubkey: E }, "membership_side_effect"],
-    [
-      "a maintainer who isn't the lead",
-      [lead, member],
-      B,
-      { type: "add", targetPubkey: D },
-      "unsupported_lead_transition",
-    ],
+    ["a stranger", [lead], D, inviting(E), "membership_side_effect"],
+    ["a maintainer who isn't the lead", [lead, member], B, inviting(D), "unsupported_lead_transition"],
     [
       "somebody twice",
       [lead],
@@ -522,7 +517,7 @@ describe("refusals, before anything is signed", () => {
       { type: "update-roster", addPubkeys: [D, D], removePubkeys: [] },
       "membership_side_effect",
     ],
-    ["somebody invited already", [lead], A, { type: "add", targetPubkey: C }, "membership_side_effect"],
+    ["somebody invited already", [lead], A, inviting(C), "membership_side_effect"],
     ["the lead leaves", [lead, member], A, { type: "leave" }, "unsupported_lead_transition"],
     ["nobody invited this person", [lead], D, { type: "accept" }, "membership_side_effect"],
     [
@@ -540,7 +535,7 @@ describe("refusals, before anything is signed", () => {
         announcement(C, "m B | m C"),
       ],
       A,
-      { type: "add", targetPubkey: B },
+      inviting(B),
       "membership_side_effect",
     ],
     [
@@ -576,16 +571,10 @@ describe("refusals, before anything is signed", () => {
       "a maintainer who takes off their list whom the lead lists",
       [announcement(A, "M A | m B | m C"), announcement(B, "M A | m B | m C"), announcement(C, "M A | m C")],
       B,
-      { type: "remove", targetPubkey: C },
+      removing(C),
       "unsupported_lead_transition",
     ],
-    [
-      "a record that can't be read",
-      [announcement(A, "M A | m B 1 2 x")],
-      A,
-      { type: "add", targetPubkey: C },
-      "history_conflict",
-    ],
+    ["a record that can't be read", [announcement(A, "M A | m B 1 2 x")], A, inviting(C), "history_conflict"],
   ])("%s", (_name, events, actor, intent, code) => {
     let refusal: unknown;
     try {
@@ -600,18 +589,12 @@ describe("refusals, before anything is signed", () => {
 
 test("somebody whose clock runs behind accepts at the time of the invitation", () => {
   const repository = new Announcements([announcement(A, "")]);
-  repository.change(A, { type: "add", targetPubkey: B }, 5000);
+  repository.change(A, inviting(B), 5000);
   expect(repository.change(B, { type: "accept" }, 4900)).toBe("M A 5000 | m B 5000 | maintainers A B");
 });
 
 test.each([
-  [
-    "the lead takes somebody back at once",
-    A,
-    "M A 10 | m B 10 | m C 10 20",
-    { type: "add", targetPubkey: C },
-    [B, C, A],
-  ],
+  ["the lead takes somebody back at once", A, "M A 10 | m B 10 | m C 10 20", inviting(C), [B, C, A]],
   ["somebody accepts", C, "M A 10 | m B 10 | m C 10 20 40", { type: "accept" }, [B, C, A]],
   ["two others have signed since", C, "M A 10 | m B 10 | m C 10 20 40", { type: "accept" }, [B, A, C]],
 ] as const)("branches that somebody signed while away never count: %s", (_, actor, lead, intent, signers) => {
@@ -630,9 +613,9 @@ test.each([
 
 test("an invitation that was taken back before it was answered can be given again", () => {
   const repository = new Announcements([announcement(A, "")]);
-  repository.change(A, { type: "add", targetPubkey: B }, 5000);
-  repository.change(A, { type: "remove", targetPubkey: B }, 6000);
-  repository.change(A, { type: "add", targetPubkey: B }, 7000);
+  repository.change(A, inviting(B), 5000);
+  repository.change(A, removing(B), 6000);
+  repository.change(A, inviting(B), 7000);
   repository.change(B, { type: "accept" }, 8000);
   expect(maintainersOf(repository.events)).toBe("AB");
   repository.change(B, { type: "leave" }, 9000);
@@ -693,7 +676,7 @@ test("a lead removes whoever offers to take over the lead, though a colleague st
     announcement(B, "M B | m A 10"),
     announcement(C, "M A 20 | m C 20 | m B 10"),
   ]);
-  const removal = { type: "remove", targetPubkey: B } as const;
+  const removal = removing(B);
   repository.change(A, removal, 5000);
   repository.change(C, removal, 5100, C);
   expect(repositoryOf(A, ...repository.events).confirmedMaintainers).toEqual([A, C]);
@@ -766,7 +749,7 @@ test("a moderator who names only the former lead comes back with them", () => {
     announcement(B, "M B 0 2000 | M A 2000 | m B 0 4000 8000"),
     announcement(C, "M B 10 | o C 10"),
   ]);
-  repository.change(A, { type: "add", targetPubkey: B }, 9000);
+  repository.change(A, inviting(B), 9000);
   expect(repositoryOf(A, ...repository.events).confirmedModerators).toEqual([C]);
 });
 
@@ -795,7 +778,7 @@ describe("a refusal names what helps", () => {
       [announcement(A, "M A | m B 100 200")],
       [state(A, 300), state(B, 4_000_000_000)],
       A,
-      { type: "add", targetPubkey: B },
+      inviting(B),
       /Once they have deleted their copy/,
     ],
     [
@@ -803,7 +786,7 @@ describe("a refusal names what helps", () => {
       [announcement(A, "M A"), announcement(B, "M B | m A | m C"), announcement(C, "M B | m C")],
       [],
       A,
-      { type: "add", targetPubkey: C },
+      inviting(C),
       new RegExp(`^${C} would belong to another team as well.* Ask ${C} .* to choose you as the lead`),
     ],
     [
@@ -811,7 +794,7 @@ describe("a refusal names what helps", () => {
       [announcement(A, "M A | m B"), announcement(B, "maintainers A B"), announcement(C, "M C | m B 10")],
       [],
       A,
-      { type: "add", targetPubkey: C },
+      inviting(C),
       new RegExp(`${C} leads a repository of their own.* Ask ${C} .* to choose ${A} as the lead`),
     ],
     [
@@ -819,7 +802,7 @@ describe("a refusal names what helps", () => {
       [announcement(A, "M A"), announcement(B, "maintainers B A C"), announcement(C, "maintainers C B")],
       [],
       A,
-      { type: "add", targetPubkey: C },
+      inviting(C),
       new RegExp(`^${C} would belong to another team as well.* Ask ${C} .* to choose you as the lead`),
     ],
     [
@@ -827,7 +810,7 @@ describe("a refusal names what helps", () => {
       [announcement(A, "M A | m C"), announcement(B, "M B | m C | m A 2000"), announcement(C, "M B | m C")],
       [state(A, 200), state(B, 300)],
       A,
-      { type: "add", targetPubkey: B },
+      inviting(B),
       new RegExp(`^${B} leads a repository of their own.* Ask ${B} .* to choose ${A} as the lead`),
     ],
     [
@@ -835,7 +818,7 @@ describe("a refusal names what helps", () => {
       [announcement(A, "maintainers A"), announcement(B, "M B | m A 10")],
       [],
       A,
-      { type: "add", targetPubkey: B },
+      inviting(B),
       new RegExp(`^${B} would belong to another team as well`),
     ],
     [
@@ -882,7 +865,7 @@ describe("a refusal names what helps", () => {
       ],
       [],
       A,
-      { type: "add", targetPubkey: B },
+      inviting(B),
       new RegExp(`^${C} leads a repository of their own.*, or ${A} and ${D} to remove them`),
     ],
     [

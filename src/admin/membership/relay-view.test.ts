@@ -7,6 +7,7 @@ import { startRelay } from "@/nostr/test-relays";
 import { person } from "../../../world/people";
 import { preflightMembershipIntent } from "./membership-preflight";
 import { loadMembershipRelayView } from "./relay-view";
+import { inviting } from "./test-intents";
 
 const options = { pageRelays: [], absentAuthors: [], focusedOutboxRelays: [], repositoryRelays: [] };
 
@@ -38,7 +39,7 @@ test("who is invited back brings no branches that they dated ahead and deleted s
   const view = resolveRepositoryView([announcement], ada.pubkey, "docs");
   if (!view) throw new Error("no repository");
 
-  const intent = { type: "add", targetPubkey: ben.pubkey } as const;
+  const intent = inviting(ben.pubkey);
   const { states } = await loadMembershipRelayView(view, ada.pubkey, intent, options);
   expect(states).toEqual([]);
 });
@@ -64,7 +65,7 @@ test("whoever is invited belongs to the team that others lead today, not when th
   const view = resolveRepositoryView([own], ada.pubkey, "notes");
   if (!view) throw new Error("no repository");
 
-  const intent = { type: "add", targetPubkey: ben.pubkey } as const;
+  const intent = inviting(ben.pubkey);
   const { announcements } = await loadMembershipRelayView(view, ada.pubkey, intent, options);
   expect(announcements.find(({ pubkey }) => pubkey === chioma.pubkey)?.id).toBe(latest.id);
 });
@@ -93,7 +94,7 @@ test("who deleted a copy of their own, as they were asked to, sees the invitatio
   const view = resolveRepositoryView([own], ada.pubkey, "fork");
   if (!view) throw new Error("no repository");
 
-  const intent = { type: "add", targetPubkey: ben.pubkey } as const;
+  const intent = inviting(ben.pubkey);
   const known = await loadMembershipRelayView(view, ada.pubkey, intent, options);
   const change = { actor: ada.pubkey, intent, graspServers: [], now };
   const invitation = ada.sign(preflightMembershipIntent(known, change).template);
@@ -124,7 +125,7 @@ test("who deleted by its id alone a copy that the page still remembers sees the 
   const view = resolveRepositoryView([own, ofChioma, ofBen, deletion], ada.pubkey, "left");
   if (!view) throw new Error("no repository");
 
-  const intent = { type: "add", targetPubkey: ben.pubkey } as const;
+  const intent = inviting(ben.pubkey);
   const known = await loadMembershipRelayView(view, ada.pubkey, intent, options);
   const change = { actor: ada.pubkey, intent, graspServers: [], now };
   const invitation = ada.sign(preflightMembershipIntent(known, change).template);

@@ -22,16 +22,7 @@ export interface RosterChange {
 
 /** Whom the intent adds and removes; nothing for what people do about their own role. */
 export function rosterChangeOf(intent: MembershipIntent): RosterChange | undefined {
-  switch (intent.type) {
-    case "update-roster":
-      return intent;
-    case "add":
-      return { addPubkeys: [intent.targetPubkey], removePubkeys: [] };
-    case "remove":
-      return { addPubkeys: [], removePubkeys: [intent.targetPubkey] };
-    default:
-      return undefined;
-  }
+  return intent.type === "update-roster" ? intent : undefined;
 }
 
 /**

@@ -7,6 +7,7 @@ import { isNewerEvent } from "@/lib/newest-first";
 import { keepsRoles } from "./kept-roles";
 import type { MembershipIntent } from "./membership-intent";
 import { preflightMembershipIntent } from "./membership-preflight";
+import { inviting, removing } from "./test-intents";
 
 /** The same numbers for the same seed. */
 function numbersFrom(seed: number): (below: number) => number {
@@ -68,7 +69,7 @@ test("however the changes of several devices cross, the lead can go on, and each
       const target = [B, C, D, E][pick(4)] ?? B;
       const intent: MembershipIntent =
         actor === A
-          ? { type: pick(4) === 0 ? "remove" : "add", targetPubkey: target }
+          ? (pick(4) === 0 ? removing : inviting)(target)
           : { type: pick(4) === 0 ? "leave" : "accept" };
       try {
         relays.change(actor, intent, now + pick(5), now + pick(40));
@@ -84,7 +85,7 @@ test("however the changes of several devices cross, the lead can go on, and each
       expect.soft(newest && keepsRoles(event, newest), `seed ${seed}`).toBe(isBuiltUpon);
       outcomes[isBuiltUpon ? "kept" : "lost"]++;
     }
-    const invite = () => relays.change(A, { type: "add", targetPubkey: F }, 20_000);
+    const invite = () => relays.change(A, inviting(F), 20_000);
     expect.soft(invite, `seed ${seed}`).not.toThrow();
   }
   expect(outcomes.kept).toBeGreaterThan(300);
