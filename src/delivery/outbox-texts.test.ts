@@ -7,13 +7,7 @@ import { deliveryText, describeOutboxItem, outboxKindLabel, relayStatusText } fr
 
 const pubkey = "a".repeat(64);
 const coordinate = `30617:${pubkey}:garden` as const;
-const announcement = sampleEvent({
-  kind: 30617,
-  tags: [
-    ["d", "garden"],
-    ["name", "The Garden"],
-  ],
-});
+const announcement = sampleEvent({ kind: 30617, tags: [["d", "garden"]] });
 const issue = sampleEvent({ kind: 1621, tags: [["subject", "Fix"]] });
 const comment = sampleEvent({ kind: 1111, tags: [["E", issue.id]], content: "Yes" });
 const plus = sampleEvent({
@@ -26,7 +20,7 @@ const plus = sampleEvent({
 const events = [announcement, issue, comment, plus];
 const known = {
   getEvent: (id: string) => events.find((event) => event.id === id),
-  getReplaceable: () => announcement,
+  getRepositoryName: () => "The Garden",
 };
 const about = (kind: number, target: NostrEvent, content = "") =>
   sampleEvent({ kind, tags: [["e", target.id, "", "root"]], content });

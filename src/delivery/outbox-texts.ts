@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { neventEncode, npubEncode } from "nostr-tools/nip19";
-import { decodeRepoCoordinate } from "@/events/coordinates";
+import { announcementCoordinate, decodeRepoCoordinate } from "@/events/coordinates";
 import {
   APP_DATA_KIND,
   BLOSSOM_SERVER_LIST_KIND,
@@ -27,7 +27,6 @@ import {
 } from "@/events/event-kinds";
 import { ITEM_EVENT_KINDS, itemsOf } from "@/events/items/item-events";
 import { getItemSubject } from "@/events/items/item-readers";
-import { getRepoName } from "@/events/repository/announcement";
 import { deliveryStatusOf, type OutboxItem, type OutboxRelayEntry } from "@/nostr/outbox/outbox-item";
 import { classifyPublishFailure, type TransientSubkind } from "@/nostr/outbox/publish-failure";
 import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
@@ -119,7 +118,8 @@ export interface OutboxSummary {
 /** Where the events that an item speaks of are found: the event store, as a rule. */
 export interface KnownEvents {
   getEvent(id: string): NostrEvent | undefined;
-  getReplaceable(kind: number, pubkey: string, identifier?: string): NostrEvent | undefined;
+  /** What its maintainers call the repository that somebody's copy belongs to. */
+  getRepositoryName(pubkey: string, identifier: string): string | undefined;
 }
 
 /** What an item did, for those who did it; nothing while an event it speaks of is not known. */
@@ -132,7 +132,7 @@ export function describeOutboxItem(
     return id === undefined ? undefined : known.getEvent(id);
   };
   const about = (text: string, target = event): OutboxSummary => {
-    const repository = repoNameFromRelayGroups(relayGroupDefs, known);
+    const repository = repositoryNameIn(relayGroupDefs, known);
     return { label: repository ? `${repository}: ${text}` : text, path: eventPath(target) };
   };
 
@@ -158,7 +158,8 @@ export function describeOutboxItem(
       if (!target) return undefined;
       const reaction = event.content || "+";
       if (target.kind === REPO_ANNOUNCEMENT_KIND) {
-        return { label: `${reaction} ${getRepoName(target) || "repo"}`, path: eventPath(event) };
+        const name = repositoryNameIn([announcementCoordinate(target)], known);
+        return { label: `${reaction} ${name ?? "repo"}`, path: eventPath(event) };
       }
       return about(`${reaction} on "${subjectOrThread(target, find)}"`);
     }
@@ -182,13 +183,12 @@ function eventPath({ id, pubkey, kind }: NostrEvent): string {
   return `/${neventEncode({ id, author: pubkey, kind })}`;
 }
 
-function repoNameFromRelayGroups(groups: readonly RelayGroupId[], known: KnownEvents): string | undefined {
+function repositoryNameIn(groups: readonly RelayGroupId[], known: KnownEvents): string | undefined {
   for (const group of groups) {
     const repository = decodeRepoCoordinate(group);
     if (!repository) continue;
     const { pubkey, identifier } = repository;
-    const announcement = known.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
-    return (announcement && getRepoName(announcement)) || identifier;
+    return known.getRepositoryName(pubkey, identifier) ?? identifier;
   }
   return undefined;
 }

@@ -6,6 +6,7 @@ import { eventStore } from "@/nostr/event-store";
 import { eventLoader } from "@/nostr/loaders/event-loaders";
 import { missingEvent } from "@/nostr/loaders/missing-event";
 import type { OutboxItem } from "@/nostr/outbox/outbox-item";
+import { storedRepository } from "@/repo/finding/stored-announcements";
 import { describeOutboxItem, type OutboxSummary } from "./outbox-texts";
 
 /** What an item did. After a reload, the events it speaks of are looked up again first. */
@@ -13,7 +14,7 @@ export function useOutboxSummary(item: OutboxItem): OutboxSummary | undefined {
   const [, setFound] = useState<NostrEvent>();
   const missing: string[] = [];
   const summary = describeOutboxItem(item, {
-    getReplaceable: (kind, pubkey, identifier) => eventStore.getReplaceable(kind, pubkey, identifier),
+    getRepositoryName: (pubkey, identifier) => storedRepository(eventStore, pubkey, identifier)?.name,
     getEvent(id) {
       const event = eventStore.getEvent(id);
       if (!event && isHex64(id)) missing.push(id);

@@ -3,14 +3,13 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import type { RelayPool } from "applesauce-relay";
 import { firstValueFrom, Observable } from "rxjs";
 import { knownAnnouncements } from "@/events/authority/maintainer-graph";
-import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { repoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sortedUnique, without } from "@/lib/sets";
 import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
 import { RelayProgress, whenAnswered } from "@/nostr/subscriptions/relay-progress";
-import { storedAnnouncements, storedPeople } from "./stored-announcements";
+import { storedPeople, storedRepository } from "./stored-announcements";
 
 /**
  * "told" as soon as some relay has said which announcements it holds now, "read" once their deletions were looked for as
@@ -73,8 +72,7 @@ export function discoverRepositoryAnnouncements({
       ask(urls, filtersForAnnouncements(identifier, storedPeople(store, pubkey, identifier)), () => {
         if (reading === "loading") tell("told");
       });
-    const viewOf = () =>
-      resolveRepositoryView(storedAnnouncements(store, pubkey, identifier), pubkey, identifier);
+    const viewOf = () => storedRepository(store, pubkey, identifier);
 
     async function run() {
       subscriber.next(reading);

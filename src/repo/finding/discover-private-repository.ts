@@ -20,7 +20,7 @@ import {
   queryPrivateRepositoryRelay,
 } from "./private-relay-queries";
 import type { PrivateRepositoryProbe } from "./repository-resolution";
-import { storedAnnouncements } from "./stored-announcements";
+import { storedRepository } from "./stored-announcements";
 
 /** What is known of a repository without asking anybody. */
 export interface KnownRepository {
@@ -36,7 +36,7 @@ export interface KnownRepository {
 
 export function inspectKnownRepository(pubkey: string, identifier: string): KnownRepository {
   const announcement = eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
-  const view = resolveRepositoryView(storedAnnouncements(eventStore, pubkey, identifier), pubkey, identifier);
+  const view = storedRepository(eventStore, pubkey, identifier);
   const relays = relaysOfPrivateRepository(pubkey, identifier);
   return {
     announcement,

@@ -2,6 +2,8 @@ import type { IEventStore } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
 import { from, Observable } from "rxjs";
 import { peopleOfRepository } from "@/events/authority/people-of-repository";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { announcementCoordinate, repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 
@@ -74,9 +76,14 @@ export function storedPeople(store: IEventStore, pubkey: string, identifier: str
   );
 }
 
-/** Their announcements. */
-export function storedAnnouncements(store: IEventStore, pubkey: string, identifier: string): NostrEvent[] {
-  return [...storedPeople(store, pubkey, identifier)].flatMap(
+/** The repository that somebody's copy belongs to, as far as their announcements in the store tell. */
+export function storedRepository(
+  store: IEventStore,
+  pubkey: string,
+  identifier: string,
+): RepositoryView | undefined {
+  const announcements = [...storedPeople(store, pubkey, identifier)].flatMap(
     (author) => store.getReplaceable(REPO_ANNOUNCEMENT_KIND, author, identifier) ?? [],
   );
+  return resolveRepositoryView(announcements, pubkey, identifier);
 }

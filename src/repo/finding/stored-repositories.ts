@@ -1,11 +1,10 @@
 import type { IEventStore } from "applesauce-core/event-store";
 import { debounceTime, filter, from, merge, type Observable, startWith, switchMap } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
 import { workInSlices } from "@/lib/hand-back-thread";
-import { storedAnnouncements } from "./stored-announcements";
+import { storedRepository } from "./stored-announcements";
 
 const ANNOUNCEMENTS_REST_MS = 150;
 
@@ -31,8 +30,7 @@ function* findRepositories(store: IEventStore, people: readonly string[]): Gener
   for (const copy of store.getByFilters({ kinds: [REPO_ANNOUNCEMENT_KIND], authors: [...people] })) {
     const identifier = tagValue(copy, "d");
     if (!identifier) continue;
-    const announcements = storedAnnouncements(store, copy.pubkey, identifier);
-    const repository = resolveRepositoryView(announcements, copy.pubkey, identifier);
+    const repository = storedRepository(store, copy.pubkey, identifier);
     if (repository && !found.has(repository.componentId)) found.set(repository.componentId, repository);
     yield;
   }

@@ -1,13 +1,12 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { getSeenRelays } from "applesauce-core/helpers/relays";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { judgeOf } from "@/events/authority/who-may-change-items";
 import { decodeRepoCoordinate, type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
 import { isDatedBeyondError, newestEventOf, replacementTime } from "@/lib/newest-first";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
-import { storedAnnouncements } from "../finding/stored-announcements";
+import { storedRepository } from "../finding/stored-announcements";
 import { itemEventIndex } from "./item-event-index";
 
 /**
@@ -40,8 +39,7 @@ export function timeToOverrule(
 function firstKnownNow(coordinates: readonly RepoCoordinate[]): RepositoryView | undefined {
   for (const coordinate of coordinates) {
     const { pubkey = "", identifier = "" } = decodeRepoCoordinate(coordinate) ?? {};
-    const announcements = storedAnnouncements(eventStore, pubkey, identifier);
-    const repository = resolveRepositoryView(announcements, pubkey, identifier);
+    const repository = storedRepository(eventStore, pubkey, identifier);
     if (repository) return repository;
   }
   return undefined;
