@@ -1,3 +1,4 @@
+import { looksBinary } from "@/lib/file-kind";
 import { type ChangedFile, type FileDiff, isRegularFile, isSubmodule, type StoredFile } from "./file-diff";
 import { makeHunks } from "./text/make-hunks";
 
@@ -7,14 +8,10 @@ const BINARY_EXTENSIONS = new Set(
     "woff2 eot mp3 mp4 wav ogg flac webm mov avi db sqlite sqlite3"
   ).split(" "),
 );
-/** A zero byte among the first of this many makes a file binary. */
-const EXAMINED_BYTES = 8192;
 
 /** Links and submodules are texts, whatever they are called. */
 const isBinaryByName = (file: StoredFile) =>
   isRegularFile(file) && BINARY_EXTENSIONS.has(file.path.slice(file.path.lastIndexOf(".") + 1).toLowerCase());
-
-export const hasZeroByte = (content: Uint8Array) => content.subarray(0, EXAMINED_BYTES).includes(0);
 
 type Change = ChangedFile<StoredFile>;
 /** What was read, by id. */
@@ -42,7 +39,7 @@ export function* diffStoredFile(change: Change, contents: Contents): Generator<v
   const { before, after } = change;
   if (before?.hash === after?.hash) return { ...change, kind: "same-content" };
   const [oldText, newText] = [textOf(before, contents), textOf(after, contents)];
-  if (versionsOf(change).some(isBinaryByName) || hasZeroByte(oldText) || hasZeroByte(newText)) {
+  if (versionsOf(change).some(isBinaryByName) || looksBinary(oldText) || looksBinary(newText)) {
     return { ...change, kind: "binary" };
   }
   const kind = isSubmodule(after ?? before) ? "submodule" : "text";

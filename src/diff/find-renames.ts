@@ -1,5 +1,5 @@
+import { looksBinary } from "@/lib/file-kind";
 import { groupBy } from "@/lib/group-by";
-import { hasZeroByte } from "./diff-stored-file";
 import { type ChangedFile, isRegularFile, type StoredFile } from "./file-diff";
 
 /** How alike two files are is told in whole numbers up to this one, so that there are ties. */
@@ -147,7 +147,7 @@ const NO_FINGERPRINT: Fingerprint = { size: 0, bytesByLine: new Map() };
 const LONGEST_PIECE = 64;
 
 function fingerprint(content: Uint8Array): Fingerprint {
-  const isText = !hasZeroByte(content);
+  const isText = !looksBinary(content);
   const bytesByLine = new Map<number, number>();
   let hash = 0;
   let length = 0;

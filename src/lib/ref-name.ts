@@ -18,6 +18,10 @@ export function tagName(ref: string | undefined): string | undefined {
   return ref?.startsWith("refs/tags/") ? ref.slice("refs/tags/".length) : undefined;
 }
 
+export function isBranchOrTag(ref: string): boolean {
+  return (branchName(ref) ?? tagName(ref)) !== undefined;
+}
+
 /** As people write it. */
 export function shortRefName(ref: string): string {
   return branchName(ref) ?? tagName(ref) ?? ref;

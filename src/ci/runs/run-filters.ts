@@ -9,6 +9,7 @@ import { RUN_DISPLAY_STATE_LABELS, type RunDisplayState } from "@/events/ci/ci-s
 import type { Profile } from "@/events/profile";
 import { namesOf } from "@/identity/people/name-matching";
 import { plainLetters } from "@/lib/plain-letters";
+import { isBranchOrTag } from "@/lib/ref-name";
 import { sortedUnique } from "@/lib/sets";
 import { buildUserPath } from "@/links/person-identifier";
 
@@ -33,7 +34,7 @@ export const PULL_REQUESTS = "pull requests";
 
 function runRefFilterKey({ prRootId, branchRef }: CiRunGroup): string | undefined {
   if (prRootId) return PULL_REQUESTS;
-  return branchRef && /^refs\/(heads|tags)\//.test(branchRef) ? branchRef : undefined;
+  return branchRef && isBranchOrTag(branchRef) ? branchRef : undefined;
 }
 
 const RUN_STATUS_FILTER_ORDER: readonly RunDisplayState[] = [

@@ -11,7 +11,7 @@ import {
   newestEventOf,
   unixNow,
 } from "@/lib/newest-first";
-import { branchName, type RefName, tagName } from "@/lib/ref-name";
+import { isBranchOrTag, type RefName } from "@/lib/ref-name";
 import { objectIdOf } from "@/lib/ref-object";
 import { unique, without } from "@/lib/sets";
 import { getRepoCloneUrls } from "./announcement";
@@ -42,9 +42,6 @@ export function servedCopies(
       : { cloneUrl, refs: refsAt(cloneUrl, place), isOfLead: ofLead.has(cloneUrl) },
   );
 }
-
-export const isBranchOrTag = ({ name }: Pick<PlacedRef, "name">) =>
-  (branchName(name) ?? tagName(name)) !== undefined;
 
 /**
  * The signed branches and tags that the git servers of one maintainer have, who takes them along, and those of the other
@@ -143,7 +140,7 @@ function mayBeUnknownTo(latest: NostrEvent, state: NostrEvent, leftAt: number | 
 function hasOnly(refs: ServedCopy["refs"], state: NostrEvent): boolean {
   const signed = new Map(getStateRefs(state).map((ref) => [ref.name, objectIdOf(ref)]));
   return Array.from(refs ?? []).every(
-    ([name, place]) => !isBranchOrTag({ name }) || signed.get(name) === objectIdOf(place),
+    ([name, place]) => !isBranchOrTag(name) || signed.get(name) === objectIdOf(place),
   );
 }
 
@@ -216,7 +213,7 @@ export function findRefsToKeep(
   const droppedState = findDroppedState(latest, since, lastOfGone, witnesses.length < telling.length);
   const dropped = (droppedState ? getStateRefs(droppedState) : []).map((ref) => ({ ref, copy: undefined }));
   const agreeing = groupBy(
-    [...served, ...dropped].filter(({ ref }) => isBranchOrTag(ref)),
+    [...served, ...dropped].filter(({ ref }) => isBranchOrTag(ref.name)),
     ({ ref }) => keyOf(ref),
   );
 

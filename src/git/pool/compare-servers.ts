@@ -1,4 +1,4 @@
-import type { RefName } from "@/lib/ref-name";
+import { isBranchOrTag, type RefName } from "@/lib/ref-name";
 import type { ServerRef } from "../wire/ref-advertisement";
 import { type AnsweringServer, serversWithRefs } from "./answering-servers";
 import type { CloneUrlState, ServerRefStatus } from "./clone-url-tracker";
@@ -43,7 +43,7 @@ export function reflectsSignedRefs(
   { refs }: AnsweringServer,
   signed: Exclude<SignedRefs, null | undefined>,
 ): boolean {
-  const own = [...refs].filter(([name]) => /^refs\/(heads|tags)\//.test(name));
+  const own = [...refs].filter(([name]) => isBranchOrTag(name));
   return own.length === signed.size && own.every(([name, ref]) => isAsSigned(ref, signed.get(name)));
 }
 

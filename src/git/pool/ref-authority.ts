@@ -104,7 +104,7 @@ export function rivalGroups(
 }
 
 /** The signed commit, or the newest of the servers' that is proven to follow it. */
-export function judgeSignedRef(ref: RefName, signed: SignedRef, evidence: RefEvidence): AuthoritativeRef {
+function judgeSignedRef(ref: RefName, signed: SignedRef, evidence: RefEvidence): AuthoritativeRef {
   const { commitId } = signed;
   if (signed.isUnread) {
     return {

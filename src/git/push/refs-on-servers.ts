@@ -1,9 +1,9 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { getRepoCloneUrls } from "@/events/repository/announcement";
-import { isBranchOrTag } from "@/events/repository/standing-branches";
 import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
 import { isGraspCloneUrl } from "@/lib/grasp-clone-url";
+import { isBranchOrTag } from "@/lib/ref-name";
 import { objectIdOf } from "@/lib/ref-object";
 import { unique, without } from "@/lib/sets";
 import type { GitServerPool } from "../pool/git-server-pool";
@@ -33,7 +33,7 @@ export async function readOwnRefs(
   const cloneUrls = getRepoCloneUrls(announcement).filter(isGraspCloneUrl);
   const served = await withServers(openServers, cloneUrls, (pool) => readRefsNow(pool, cloneUrls));
   const told = (served ?? []).flatMap((refs) =>
-    Array.from(refs ?? [], ([name, place]) => ({ name, ...place })).filter(isBranchOrTag),
+    Array.from(refs ?? [], ([name, place]) => ({ name, ...place })).filter(({ name }) => isBranchOrTag(name)),
   );
   const hasAllTold = served?.every((refs) => refs !== undefined);
   const refs = [...(state && !hasAllTold ? getStateRefs(state) : []), ...told];

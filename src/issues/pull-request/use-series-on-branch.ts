@@ -12,5 +12,5 @@ export function useSeriesOnBranch(
   { target }: PrCode,
 ): PatchesOnBranch {
   const base = useGuessedPatchBase(patches[0], useRepoContext().git);
-  return { patches, base, defaultBranchHead: target.targetBranchHead, fallbackUrls: tip.cloneUrls };
+  return { patches, base, targetBranchHead: target.targetBranchHead, fallbackUrls: tip.cloneUrls };
 }

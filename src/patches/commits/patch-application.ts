@@ -152,13 +152,13 @@ export async function applyPatchesWhereTheyFit(
   pool: GitServerPool,
   patches: PatchesToShow,
   { baseCommitId, isGuessed }: PatchBase,
-  defaultBranchHead: string | undefined,
+  targetBranchHead: string | undefined,
   signal: AbortSignal,
 ): Promise<PatchApplication> {
   const result = await applyPatchChainToFiles(pool, patches, baseCommitId, signal);
   const mayFitElsewhere = result.failureReason === (isGuessed ? "hunk-mismatch" : "fetch-failed");
-  if (!mayFitElsewhere || !defaultBranchHead || defaultBranchHead === baseCommitId) return result;
-  const onHead = await applyPatchChainToFiles(pool, patches, defaultBranchHead, signal);
+  if (!mayFitElsewhere || !targetBranchHead || targetBranchHead === baseCommitId) return result;
+  const onHead = await applyPatchChainToFiles(pool, patches, targetBranchHead, signal);
   if (isGuessed) return onHead.failedCount < result.failedCount ? onHead : result;
   return onHead.failedCount === 0 ? { ...onHead, usedHeadFallback: true } : result;
 }

@@ -121,7 +121,7 @@ function ParentCommit({
   patch,
   patches,
   base,
-  defaultBranchHead,
+  targetBranchHead,
   prBasePath,
 }: PatchesOnBranch & { patch: PatchEvent; prBasePath: string }) {
   const { basePath } = useRepoContext();
@@ -139,7 +139,7 @@ function ParentCommit({
       ) : (
         <span className="inline-flex items-center gap-1">
           <GitBranch className="size-3.5" aria-hidden />
-          {parent === defaultBranchHead && "HEAD"}
+          {parent === targetBranchHead && "HEAD"}
         </span>
       )}
       {!named && "(approximated)"}

@@ -16,7 +16,7 @@ import {
 /** Patches, and what is known of the commits that they may fit. */
 export interface PatchesOnBranch extends PatchesToShow {
   base: PatchBase & { computing: boolean };
-  defaultBranchHead: string | undefined;
+  targetBranchHead: string | undefined;
 }
 
 const MOST_KEPT_LINES = 50_000;
@@ -24,13 +24,13 @@ const MOST_KEPT_LINES = 50_000;
 /** For those who come back. */
 const finished = scopedMemo<PatchApplication>(MOST_KEPT_LINES, ({ files }) => countChangedLines(files));
 
-const keyOf = ({ patches, skipped, base, defaultBranchHead, fallbackUrls = [] }: PatchesOnBranch) =>
+const keyOf = ({ patches, skipped, base, targetBranchHead, fallbackUrls = [] }: PatchesOnBranch) =>
   [
     patches.map(({ id }) => id).join(),
     skipped,
     base.baseCommitId,
     base.isGuessed,
-    defaultBranchHead,
+    targetBranchHead,
     ...fallbackUrls,
   ].join("\n");
 
@@ -42,12 +42,12 @@ const peekAt = (key: string) => (pool: GitServerPool) => finished(pool.cache.sco
  */
 export function usePatchApplication(request: PatchesOnBranch) {
   const { git } = useRepoContext();
-  const { base, defaultBranchHead } = request;
+  const { base, targetBranchHead } = request;
   const key = keyOf(request);
   const reading: GitReading<PatchApplication> = {
     peek: peekAt(key),
     read: async (pool, signal) => {
-      const result = await applyPatchesWhereTheyFit(pool, request, base, defaultBranchHead, signal);
+      const result = await applyPatchesWhereTheyFit(pool, request, base, targetBranchHead, signal);
       // A base that nobody had may have been pushed by the next time.
       const isFinal = !result.usedHeadFallback && result.failureReason !== "fetch-failed";
       if (isFinal) finished(pool.cache.scope).keep(key, result);

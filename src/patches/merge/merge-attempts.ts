@@ -2,7 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { getStateCommit, getStateRefs } from "@/events/repository/state-event";
 import type { ServerRefsNow } from "@/git/push/push-ref-update";
 import { newestEventOf } from "@/lib/newest-first";
-import type { RefName } from "@/lib/ref-name";
+import { isBranchOrTag, type RefName } from "@/lib/ref-name";
 import { objectIdOf } from "@/lib/ref-object";
 import { type MergeBranch, refNameOf } from "./merge-flow";
 
@@ -98,8 +98,6 @@ export function findStateToBuildOn(
     ? { state: before, lostStates: [latest] }
     : { state: latest, lostStates: [] };
 }
-
-const isBranchOrTag = (name: string) => /^refs\/(heads|tags)\//.test(name);
 
 /**
  * Whether a state is what the servers go by. Most have exactly its branches and tags, and none has one that only the

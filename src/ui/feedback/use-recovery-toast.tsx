@@ -7,7 +7,7 @@ const RecoveryScope = createContext("");
 /** A retry belongs to whom the page was shown to when it failed: `value` names the signed-in account. */
 export const RecoveryScopeProvider = RecoveryScope.Provider;
 
-export type RecoveryToastFields = ToastFields & {
+type RecoveryToastFields = ToastFields & {
   /** What to try again, offered as a button on the toast. */
   recovery?: {
     action: () => unknown;
