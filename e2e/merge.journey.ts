@@ -181,10 +181,10 @@ async function preparePushDuringMerge({ world }: Fixture) {
 }
 
 export const journeys: Journeys = {
-  "what a maintainer pushed who has deleted their copy since is still there after the next merge": async (
+  "what somebody pushed who is gone stays after the next merge and save, on a slow connection": async (
     fixture,
   ) => {
-    const { world } = fixture;
+    const { world, visitor } = fixture;
     const { fork, pullRequest } = await proposeAuthors(world);
     const [current] =
       world.graspServers[0]?.relay.stored.query([{ kinds: [30618], "#d": ["hedgerow"] }]) ?? [];
@@ -202,9 +202,24 @@ export const journeys: Journeys = {
 
     const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
     await panel.getByText("Somebody who no longer maintains this repository pushed harvest").waitFor();
+    for (const server of world.graspServers) server.git.conduct.delay = 4000;
     await confirm(page, "Merge", "Confirm merge");
     await panel.getByText("PR merged into main").waitFor();
     assert.equal(await git(await clone(world, hedgerow), ["rev-parse", "origin/harvest"]), main);
+
+    await page.goto(`/${ada.npub}/hedgerow/settings`);
+    await page.getByLabel("Add maintainers").fill(elif.npub);
+    await page.getByTitle("Stage maintainer invitation").click();
+    await page.getByLabel(`Remove relationship ${person("ben").pubkey}`).click();
+    await page.getByRole("button", { name: "main", exact: true }).click();
+    await page.getByRole("menuitemradio", { name: "harvest" }).click();
+    await page.getByRole("button", { name: "Save changes" }).click();
+    await page.waitForURL("**/about");
+    const stranger = await visitor();
+    await stranger.goto(`/${ada.npub}/hedgerow/about`);
+    await stranger.getByText("Invited maintainer", { exact: true }).waitFor();
+    await stranger.goto(`/${ada.npub}/hedgerow`);
+    await stranger.getByRole("button", { name: "harvest" }).waitFor();
   },
 
   "what somebody merged who left is back before the next merge, though servers took it back": async (

@@ -1,13 +1,12 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { throwIfAborted } from "@/lib/abort-signals";
-import { isDoneWithin } from "@/lib/done-within";
 import type { PackableObject } from "../objects/git-objects";
 import type { GitServerPool } from "../pool/git-server-pool";
 import { MOST_COMMITS_APART } from "../pool/history-queries";
 import { readPackableObjects } from "../wire/commit-reads";
 import type { RefUpdate } from "../wire/receive-pack";
 import type { InfoRefs } from "../wire/ref-advertisement";
-import { readServerRefs, TELLING_REFS_MS } from "./push-rivals";
+import { readServerRefs, refsToldSoon } from "./push-rivals";
 import { type PushProgress, pushToGraspServers, type TakenPush } from "./push-to-grasp-servers";
 
 interface PushOptions {
@@ -48,12 +47,8 @@ export async function readRefsNow(
   cloneUrls: readonly string[],
 ): Promise<ServerRefsNow[]> {
   const { authorizationProvider } = access;
-  const found: ServerRefsNow[] = cloneUrls.map(() => undefined);
-  const readings = cloneUrls.map(async (cloneUrl, index) => {
-    found[index] = (await readServerRefs(cloneUrl, { authorizationProvider }))?.refs;
-  });
-  await isDoneWithin(TELLING_REFS_MS, Promise.all(readings));
-  return [...found];
+  const readings = cloneUrls.map((cloneUrl) => readServerRefs(cloneUrl, { authorizationProvider }));
+  return (await refsToldSoon(readings)).map((server) => server?.refs);
 }
 
 /** Moves a ref on all GRASP servers: completes with the first that has taken it, while the others go on. */

@@ -2,6 +2,7 @@ import { throwIfAborted } from "@/lib/abort-signals";
 import { isDoneWithin } from "@/lib/done-within";
 import { type RefName, shortRefName } from "@/lib/ref-name";
 import { objectIdOf } from "@/lib/ref-object";
+import { unique, without } from "@/lib/sets";
 import { authorizationHeaders, type GitAuthorizationProvider } from "../access/git-authorization";
 import { commitDistances, commitsAmong } from "../commit-graph";
 import { shortCommitId } from "../objects/commit-ids";
@@ -39,8 +40,10 @@ export class BranchMovedError extends Error {
   }
 }
 
-/** So long all servers are waited for to tell where their branch is. */
-export const TELLING_REFS_MS = 3_000;
+/** So long the others are waited for once one server has answered. */
+export const OTHERS_MS = 3_000;
+/** On a slow connection even the first takes its time, and without any answer nothing can be decided. */
+const FIRST_MS = 15_000;
 
 export type ServerRefs = Promise<InfoRefs | undefined>;
 
@@ -53,6 +56,21 @@ export function readServerRefs(
   return fetchReceivePackRefs(cloneUrl, signal, headersFor).catch(() => undefined);
 }
 
+/** Where the branches are on each server; undefined for one that doesn't tell in time. */
+export async function refsToldSoon(refsOfServers: readonly ServerRefs[]): Promise<(InfoRefs | undefined)[]> {
+  const told: (InfoRefs | undefined)[] = refsOfServers.map(() => undefined);
+  const answers = refsOfServers.map(async (reading, place) => {
+    told[place] = await reading;
+    if (!told[place]) throw new Error("the server doesn't tell its refs");
+  });
+  await isDoneWithin(
+    FIRST_MS,
+    Promise.any(answers).catch(() => {}),
+  );
+  await isDoneWithin(OTHERS_MS, Promise.allSettled(answers));
+  return [...told];
+}
+
 /**
  * The commit that another maintainer has pushed on top of the old one, to whichever server. Servers take what was signed
  * last: if the others took this push now, both would be told that they have merged, and the work of one would be gone.
@@ -62,15 +80,12 @@ export async function findRival(
   push: BranchPush,
 ): Promise<string | undefined> {
   const { refName, oldHash, newHash } = push.refUpdate;
-  const found = new Set<string>();
-  const all = refsOfServers.map(async (reading) => {
-    const current = objectIdOf((await reading)?.refs.get(refName));
-    if (current !== undefined && current !== oldHash && current !== newHash) found.add(current);
-  });
-  await isDoneWithin(TELLING_REFS_MS, Promise.all(all));
+  const told = await refsToldSoon(refsOfServers);
   throwIfAborted(push.signal);
+  const found = unique(told.flatMap((server) => objectIdOf(server?.refs.get(refName)) ?? []));
   const rivals: string[] = [];
-  for (const commitId of found) if (await isRival(commitId, push)) rivals.push(commitId);
+  for (const commitId of without(found, [oldHash, newHash]))
+    if (await isRival(commitId, push)) rivals.push(commitId);
   // Where servers went on in different directions, none of them says where the branch is.
   return rivals.length === 1 ? rivals[0] : undefined;
 }

@@ -24,9 +24,9 @@ import {
   findLateRival,
   findRival,
   isBuiltOn,
+  OTHERS_MS,
   readServerRefs,
   type ServerRefs,
-  TELLING_REFS_MS,
 } from "./push-rivals";
 
 /** How the push to one server went. */
@@ -175,7 +175,7 @@ export async function pushToGraspServers(push: GraspPush): Promise<TakenPush> {
     return {
       ...(await Promise.any(pushes)),
       findRival: async (signedByOthers) => {
-        await isDoneWithin(TELLING_REFS_MS, Promise.allSettled(waitedFor));
+        await isDoneWithin(OTHERS_MS, Promise.allSettled(waitedFor));
         return findLateRival(withoutIt, context, signedByOthers);
       },
       giveWayTo: async (rival) => {
