@@ -381,6 +381,23 @@ export const journeys: Journeys = {
     );
   },
 
+  "who is sent patches with a binary file learns that they have to be merged with git, and how": async (
+    fixture,
+  ) => {
+    const { world } = fixture;
+    const work = await clone(world, hedgerow);
+    await commit(work, "main", [
+      ["AUTHORS", "Ada\n", "Name Ada"],
+      ["leaf.ico", "\0", "Draw a leaf"],
+    ]);
+    const series = await mailSeries(hedgerow, dmitri, work);
+    publish(world, ...series);
+    const { panel } = await openAsMaintainer(fixture, hedgerow, { id: series[0]?.id ?? "" });
+    await panel.getByText("This patch can only be merged locally").waitFor();
+    await panel.getByText(`tavrel merge ${series[0]?.id.slice(0, 8)} && git push`).waitFor();
+    assert.equal(await panel.getByRole("button", { name: "Recheck" }).count(), 0);
+  },
+
   "where two have changed one line, the file is named and nothing can be merged": async (fixture) => {
     const { world } = fixture;
     const fork = await clone(world, hedgerow);

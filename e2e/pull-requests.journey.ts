@@ -186,6 +186,46 @@ export const journeys: Journeys = {
       await page.getByText("This may not show all changes").waitFor({ state: "hidden" });
     },
 
+  "a pull request that nobody can compare with its branch says why, and offers no other try": async ({
+    world,
+    visitor,
+  }) => {
+    const { folder, relay } = await hedgerowOf(world);
+    const [main = "", before = ""] = (await git(folder, ["rev-list", "-2", "main"])).split("\n");
+    const landed = pullRequest("Landed with plain git", main, "");
+    const shed = await commit(folder, before, "Build a shed", ["shed.txt", "one door\n"]);
+    const late = pullRequest("A shed for the tools", shed, before);
+    relay.publish(landed);
+    relay.publish(late);
+
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    await page.goto(`/${path}/prs/${landed.id}/files`);
+    await page.getByText("These commits are on the branch by now").waitFor();
+    assert.equal(await page.getByRole("button", { name: "Retry" }).count(), 0);
+    await page.getByRole("link", { name: "See the history up to the last one" }).click();
+    await page.getByRole("heading", { name: "Commits" }).waitFor();
+
+    const many = Array.from({ length: 5_100 }, (_, count) => [
+      "commit refs/heads/main",
+      `committer Ada <ada@people.example> ${now() - 5_100 + count} +0000`,
+      "data 0",
+      ...(count === 0 ? [`from ${main}`] : []),
+      "",
+    ]);
+    await git(folder, ["fast-import", "--quiet", "--force"], { input: many.flat().join("\n") });
+    const [state] = relay.stored.query([{ kinds: [30618], "#d": ["hedgerow"] }]);
+    assert(state);
+    const head = await git(folder, ["rev-parse", "main"]);
+    const tags = state.tags.map((tag) => (tag[0] === "refs/heads/main" ? ["refs/heads/main", head] : tag));
+    for (const server of world.graspServers) server.relay.publish(ada.sign({ kind: 30618, tags }));
+    await page.goto(`/${path}/prs/${late.id}`);
+    await page.getByText("It parted from its branch more than 5,000 commits ago").first().waitFor();
+    await page.getByText("This PR can only be merged locally").waitFor();
+    await page.getByText(`tavrel merge ${late.id.slice(0, 8)} && git push`).waitFor();
+    assert.equal(await page.getByRole("button", { name: "Retry" }).count(), 0);
+  },
+
   "a commit that only its author's fork has can be read from wherever it is mentioned": async ({
     world,
     visitor,

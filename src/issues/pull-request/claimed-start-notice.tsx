@@ -1,4 +1,4 @@
-import type { MergeBase } from "@/patches/model/use-merge-base";
+import { type MergeBase, whyStartIsUnknown } from "@/patches/model/use-merge-base";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useIsLate } from "@/ui/use-is-late";
 import { PrWarning } from "./pr-warning";
@@ -7,13 +7,14 @@ import { PrWarning } from "./pr-warning";
 const PATIENCE_MS = 3_000;
 
 /** For a pull request of which only its author says where it began. */
-export function ClaimedStartNotice({ mergeBase: { start, recovery } }: { mergeBase: MergeBase }) {
+export function ClaimedStartNotice({ mergeBase }: { mergeBase: MergeBase }) {
+  const { start, recovery } = mergeBase;
   if (!useIsLate(PATIENCE_MS)) return null;
   return (
     <PrWarning>
       <span className="flex flex-col items-start gap-2">
-        This may not show all changes: only its author says where it began, and{" "}
-        {recovery ? "its history could not be read yet" : "the branch that it is for does not exist"}.
+        This may not show all changes: only its author says where it began.{" "}
+        {whyStartIsUnknown(mergeBase) ?? "Its history could not be read yet."}
         {start.status === "failed" && recovery && <RetryControls recovery={recovery} />}
       </span>
     </PrWarning>

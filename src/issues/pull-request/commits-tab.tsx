@@ -39,7 +39,8 @@ function PrCommits({ pr, code: { target, newest, mergeBase, commits }, prBasePat
   const mergeSourceNames = useMergeSourceBranches(known, target.targetBranchName);
   if (!pr.tip.commitId) return <NoTip />;
   if (!hasGitServers(git)) return <NoGitServers />;
-  if (!newest.range) return <BaseCommitUnknown mergeBase={mergeBase} context=" for this PR" />;
+  if (!newest.range)
+    return <BaseCommitUnknown tip={pr.tip.commitId} mergeBase={mergeBase} context=" for this PR" />;
   if (state.status === "reading") return <CommitListSkeleton count={4} />;
   if (state.status === "failed") {
     const message =

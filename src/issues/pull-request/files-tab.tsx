@@ -1,13 +1,15 @@
 import { LoaderCircle, TriangleAlert } from "lucide-react";
 import { type ReactNode, useMemo } from "react";
+import { Link } from "react-router";
 import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
 import { CommitRangeDiff } from "@/diff/commit-range-diff";
 import { DiffCommentsProvider } from "@/diff/inline-comments/diff-comments-provider";
 import { tagValue } from "@/events/tag-values";
 import { hasGitServers } from "@/git/pool/use-repository-git-pool";
+import { commitsUrl } from "@/links/code-path";
 import { PatchSetDiffView } from "@/patches/commits/patch-set-diff-view";
 import type { PrItem } from "@/patches/model/pull-request-model";
-import type { MergeBase } from "@/patches/model/use-merge-base";
+import { type MergeBase, whyStartIsUnknown } from "@/patches/model/use-merge-base";
 import { useRepoContext } from "@/repo/repo-context";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import type { PrCode, PrVersion } from "./use-pr-code";
@@ -49,7 +51,7 @@ function PrFiles({ pr, code: { mergeBase }, version: { range } }: FilesTabProps)
   const { pool } = git;
   if (!pr.tip.commitId) return <NoTip />;
   if (!hasGitServers(git)) return <NoGitServers />;
-  if (!range) return <BaseCommitUnknown mergeBase={mergeBase} />;
+  if (!range) return <BaseCommitUnknown tip={pr.tip.commitId} mergeBase={mergeBase} />;
   if (!pool) return <TabNotice isBusy>Connecting to git server...</TabNotice>;
   return <CommitRangeDiff pool={pool} {...range} />;
 }
@@ -64,18 +66,35 @@ export function NoGitServers() {
 
 /** In place of what can't be told without the commit that a pull request was branched off from. */
 export function BaseCommitUnknown({
-  mergeBase: { computing, recovery, start },
+  tip,
+  mergeBase,
   context = "",
 }: {
+  tip: string;
   mergeBase: MergeBase;
   context?: string;
 }) {
+  const { computing, recovery, start } = mergeBase;
+  const { basePath } = useRepoContext();
   if (computing) return <TabNotice isBusy>Determining base commit...</TabNotice>;
+  if (start.status === "read" && start.value.isMerged) {
+    return (
+      <TabNotice>
+        <p>
+          These commits are on the branch by now, and nothing says where they began.{" "}
+          <Link to={commitsUrl(basePath, tip)} className="text-accent hover:underline">
+            See the history up to the last one
+          </Link>
+        </p>
+      </TabNotice>
+    );
+  }
   return (
     <TabNotice isFailure>
-      Could not determine the base commit{context}.
-      {start.status === "failed" && start.reason && ` ${start.reason}`}
-      {recovery ? <RetryControls recovery={recovery} /> : " The branch that it is for does not exist."}
+      <p>
+        Could not determine the base commit{context}. {whyStartIsUnknown(mergeBase)}
+      </p>
+      {start.status === "failed" && recovery && <RetryControls recovery={recovery} />}
     </TabNotice>
   );
 }

@@ -7,6 +7,7 @@ import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitSubject } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { compareCommits, countCommitsBehind } from "@/git/pool/history-queries";
+import { patchedFiles } from "../commits/patched-files";
 import { applyPatchChainToTip } from "../merge/apply-patch-series";
 import { mergePatchChain } from "../merge/merge-patch-chain";
 import { committerNow } from "./committer-now";
@@ -42,6 +43,8 @@ export async function checkPatchSeries(
       reason: `The newest patches begin on commit ${commit}, which isn't on the branch: what came before them is missing`,
     };
   }
+  if (series.patches.flatMap(patchedFiles).some(({ kind }) => kind === "binary"))
+    return { status: "local-only", reason: "This changes binary files, which only git itself can apply." };
   const merged = await mergeSeries(pool, series, signal);
   if (merged && "status" in merged) {
     const landing = merged.status === "ready" && (await findReplay(pool, series, merged.merge.tree, signal));

@@ -1,20 +1,22 @@
 import { readMergeBaseTree } from "@/diff/merging/merge-base-tree";
 import { threeWayMergeTrees } from "@/diff/merging/three-way-merge-trees";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import type { BranchToLand, PullRequestStart } from "../model/pull-request-start";
+import { type BranchToLand, type PullRequestStart, UNKNOWN_START } from "../model/pull-request-start";
 import type { Mergeability } from "./mergeability";
 
 interface PullRequestCheck extends BranchToLand {
   /** Where it was branched off, as its author says. */
   readonly claimedMergeBase: string | undefined;
-  /** Where it was, as its page shows it; undefined when that can't be told. */
+  /** Where it was, as its page shows it; undefined when that can't be read now. */
   readonly start: PullRequestStart | undefined;
+  /** Why it can't. */
+  readonly unreadReason?: string | undefined;
 }
 
 /** Merges a pull request with its branch, all but the merge commit. */
 export async function checkPullRequest(
   pool: GitServerPool,
-  { tip, targetHead, claimedMergeBase, cloneUrls, start }: PullRequestCheck,
+  { tip, targetHead, claimedMergeBase, cloneUrls, start, unreadReason }: PullRequestCheck,
   signal: AbortSignal,
 ): Promise<Mergeability> {
   const branch = await pool.getFullTree(tip, signal, cloneUrls);
@@ -24,11 +26,15 @@ export async function checkPullRequest(
     );
   }
   if (start?.isMerged) return { status: "already-merged", landing: start.landing };
-  if (!start?.isCertain) {
+  if (!start) {
     return fail(
-      "Could not determine the merge base between the target branch and the PR tip from git history. Refusing to merge — adopting the PR tree blindly could orphan commits on the target branch.",
+      unreadReason ??
+        "Could not determine the merge base between the target branch and the PR tip from git history. Refusing to merge — adopting the PR tree blindly could orphan commits on the target branch.",
     );
   }
+  if (start.isMerged === undefined && start.reason === "unrelated") return fail(UNKNOWN_START.unrelated);
+  if (start.isMerged === undefined || !start.isCertain)
+    return { status: "local-only", reason: UNKNOWN_START["too-far"] };
   const { bases, behindCount } = start;
   const [mergeBase] = bases;
   const mergeBaseMismatch =

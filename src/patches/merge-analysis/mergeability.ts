@@ -53,6 +53,8 @@ export type Mergeability =
       readonly conflicts: readonly MergeConflict[];
       readonly mergeBaseMismatch?: MergeBaseMismatch | undefined;
     }
+  /** Git may do it, with the whole repository at hand. */
+  | { readonly status: "local-only"; readonly reason: string }
   | { readonly status: "error"; readonly reason: string };
 
 export type MergeabilityStatus = Mergeability["status"];

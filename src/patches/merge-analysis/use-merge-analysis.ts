@@ -59,8 +59,9 @@ export function useMergeAnalysis(
     if (targetHead === undefined || viewer === undefined) return undefined;
     if (pr.itemType === "pr") {
       if (tip === undefined || start.status === "reading") return undefined;
-      const found = start.status === "read" ? start.value : undefined;
-      const pullRequest = { tip, targetHead, claimedMergeBase, cloneUrls, start: found };
+      const found =
+        start.status === "read" ? { start: start.value } : { start: undefined, unreadReason: start.reason };
+      const pullRequest = { tip, targetHead, claimedMergeBase, cloneUrls, ...found };
       return {
         key: [start.status, tip, targetHead, claimedMergeBase, ...cloneUrls].join(" "),
         run: (pool, signal) => checkPullRequest(pool, pullRequest, signal),

@@ -246,7 +246,12 @@ export function BrowserMergePanel({
       {detected && <DetectedMergeNotice commit={detected} kind={kind} branch={branch} />}
       {isOver && progress && <PushResultList progress={progress} publication={publication} />}
       {controls.includes("merge-locally") && (
-        <LocalMergeBox repo={repo} command={localCommand} onCopy={copyLocalCommand} />
+        <LocalMergeBox
+          repo={repo}
+          reason={mergeability.status === "local-only" ? mergeability.reason : undefined}
+          command={localCommand}
+          onCopy={copyLocalCommand}
+        />
       )}
       {mergeability.status === "ready-apply-only" && isIdle && (
         <ApplyOnlyNotice reason={mergeability.mergeStrategyError} />

@@ -287,25 +287,28 @@ export function LostCommitNotice({ head, basePath }: { head: string; basePath: s
 }
 
 /** For repositories with servers that the client can't push to. */
+function whyNoPush({ additionalGitServerUrls }: RepositoryView): string {
+  const server = describeNonGraspServer(additionalGitServerUrls);
+  return additionalGitServerUrls.length > 0
+    ? `This repository also lists ${server} as a git server, so brambleport can't safely update every advertised server.`
+    : `This repository uses ${server}, so merging directly from brambleport isn't supported.`;
+}
+
+/** What only git itself can merge. */
 export function LocalMergeBox({
   repo,
+  reason = whyNoPush(repo),
   command,
   onCopy,
 }: {
   repo: RepositoryView;
+  reason: string | undefined;
   command: string;
   onCopy: () => void;
 }) {
-  const { additionalGitServerUrls } = repo;
-  const server = describeNonGraspServer(additionalGitServerUrls);
   return (
     <Notice>
-      <p>
-        {additionalGitServerUrls.length > 0
-          ? `This repository also lists ${server} as a git server, so brambleport can't safely update every advertised server.`
-          : `This repository uses ${server}, so merging directly from brambleport isn't supported.`}{" "}
-        To merge, run this from your local repo:
-      </p>
+      <p>{reason} To merge, run this from your local repo:</p>
       <Button
         variant="outline"
         className="h-auto w-full justify-between py-2 font-mono text-xs whitespace-normal max-md:h-auto max-md:text-xs"

@@ -35,6 +35,7 @@ it.each<[string, Partial<MergePanelFacts>, string]>([
     "conflicts: recheck",
   ],
   ["the signed state of another branch is unknown", { isBranchSafe: false }, "ready: "],
+  ["only git itself can merge it", { mergeability: "local-only" }, "local-only: merge-locally"],
   ["the client can't push to every server", { canPush: false }, "ready: merge-locally"],
   ["nor is it known what has to land first", { canPush: false, hasOpenStackParent: undefined }, "ready: "],
   ["nor has its parent landed", { canPush: false, hasOpenStackParent: true }, "waiting-for-stack-parent: "],

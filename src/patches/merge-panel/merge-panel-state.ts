@@ -66,7 +66,11 @@ export function mergePanelControls(facts: MergePanelFacts): MergeControl[] {
     ["mark-merged", hasDetectedMerge],
     ["merge-after-parent", isReady && hasOpenStackParent === true],
     ["merge", isReady && hasOpenStackParent === false],
-    ["merge-locally", !canPush && mergeability !== "already-merged" && hasOpenStackParent === false],
+    [
+      "merge-locally",
+      (mergeability === "local-only" || (!canPush && mergeability !== "already-merged")) &&
+        hasOpenStackParent === false,
+    ],
     ["apply-to-tip", mayPush && mergeability === "ready-apply-only"],
   ];
   return offers.flatMap(([control, isOffered]) => (isOffered ? control : []));

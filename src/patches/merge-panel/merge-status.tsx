@@ -23,6 +23,7 @@ const STATUS_MARKS: Record<MergePanelStatus, Mark> = {
   "detected-merged": "good",
   "waiting-for-stack-parent": "neutral",
   "ready-apply-only": "warning",
+  "local-only": "warning",
   error: "warning",
   conflicts: "bad",
 };
@@ -137,6 +138,8 @@ function WhatTheBranchSays({
       );
     case "ready-apply-only":
       return <Sentence>Patches apply cleanly to tip of {target}</Sentence>;
+    case "local-only":
+      return <Sentence>This {kind} can only be merged locally</Sentence>;
     case "conflicts":
       return <Sentence>This patch has conflicts with {target}</Sentence>;
     case "error":

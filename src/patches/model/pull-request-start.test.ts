@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { sampleId, samplePool } from "@/git/pool/sample-pool";
 import { findPullRequestStart } from "./pull-request-start";
 
-const HISTORY = ["a", "b: a", "p: b", "q: p", "c: b", "m: c q", "d: m", "e: d q"];
+const HISTORY = ["x", "a", "b: a", "p: b", "q: p", "c: b", "m: c q", "d: m", "e: d q"];
 
 const find = (pool: ReturnType<typeof samplePool>, target: string, tip: string) => {
   const pullRequest = { tip: sampleId(tip), targetHead: sampleId(target), cloneUrls: [] };
@@ -19,12 +19,12 @@ it.each([
     { isMerged: true, bases: b, landing: { message: "m" } },
   ],
   ["one that was fast-forwarded", "q", "p", { isMerged: true, bases: undefined, landing: { message: "p" } }],
+  ["one of another project", "x", "q", { isMerged: undefined, reason: "unrelated" }],
 ])("finds where %s was branched off", async (_, target, tip, expected) => {
   expect(await find(samplePool(...HISTORY), target, tip)).toMatchObject(expected);
 });
 
 it("doesn't guess when there is no telling, and says why", async () => {
   await expect(find(samplePool("c: lost", "q: lost"), "c", "q")).rejects.toThrow("No Git server has all");
-  await expect(find(samplePool("c", "q"), "c", "q")).rejects.toThrow("nothing in common");
   expect(await find(samplePool("c"), "c", "q")).toBeUndefined();
 });

@@ -34,7 +34,18 @@ export type PullRequestStart =
       readonly bases: MergeBases | undefined;
       /** What brought it there. */
       readonly landing: GitCommit | undefined;
+    }
+  | {
+      /** Nobody can tell, however often the servers are asked. */
+      readonly isMerged: undefined;
+      readonly bases: undefined;
+      readonly reason: "too-far" | "unrelated";
     };
+
+export const UNKNOWN_START: Readonly<Record<"too-far" | "unrelated", string>> = {
+  "too-far": `It parted from its branch more than ${formatCount(MOST_COMMITS_APART)} commits ago, which is too far back to compare them here.`,
+  unrelated: "These commits have nothing in common with the code that they are for.",
+};
 
 /** Undefined for what may be known later; fails where it won't. */
 export function explainNoAnswer(reason: NoAnswer): undefined {
@@ -47,7 +58,7 @@ export function explainNoAnswer(reason: NoAnswer): undefined {
     case "missing":
       throw new Error("No Git server has all the commits of this pull request.");
     case "unrelated":
-      throw new Error("These commits have nothing in common with the code that they are for.");
+      throw new Error(UNKNOWN_START.unrelated);
   }
 }
 
@@ -61,6 +72,10 @@ export async function findPullRequestStart(
   let landing: GitCommit | undefined;
   for (let target: string | undefined = targetHead; target !== undefined; ) {
     const comparison = await compareCommits(pool, target, tip, options);
+    if (comparison === "too-far" || comparison === "unrelated") {
+      if (target !== targetHead) break;
+      return { isMerged: undefined, bases: undefined, reason: comparison };
+    }
     if (typeof comparison === "string") return explainNoAnswer(comparison);
     const { mergeBases: bases, baseOnlyCommits, headOnlyCommits: commits, isCertain } = comparison;
     if (bases[0] !== tip) {

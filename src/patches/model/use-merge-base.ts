@@ -8,7 +8,7 @@ import { hasGitServers, usePoolStatePart } from "@/git/pool/use-repository-git-p
 import { useRepoContext } from "@/repo/repo-context";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 import type { PrItem } from "./pull-request-model";
-import { findPullRequestStart, type PullRequestStart } from "./pull-request-start";
+import { findPullRequestStart, type PullRequestStart, UNKNOWN_START } from "./pull-request-start";
 import {
   type CommitsToLand,
   commitsAbove,
@@ -67,7 +67,8 @@ export function useMergeBase(
       },
     },
   );
-  const found = isWanted && state.status === "read" ? state.value.start : undefined;
+  const told = isWanted && state.status === "read" ? state.value.start : undefined;
+  const found = told?.isMerged === undefined ? undefined : told;
   const toLand = found?.isMerged === false ? found : undefined;
   const below = usePullRequestsBelow(pr, toLand);
   const own = below?.own ?? (toLand && shownMeanwhile(toLand, claim));
@@ -86,6 +87,13 @@ export function useMergeBase(
     computing: isWanted && !bases && isReading,
     recovery: isMissing ? undefined : recovery,
   };
+}
+
+/** Undefined while it may still be read, and when nobody says why it can't be. */
+export function whyStartIsUnknown({ start, recovery }: MergeBase): string | undefined {
+  if (!recovery) return "The branch that it is for does not exist.";
+  if (start.status === "read" && start.value.isMerged === undefined) return UNKNOWN_START[start.value.reason];
+  return start.status === "failed" ? start.reason : undefined;
 }
 
 /** It may stand on another pull request, of which nothing is known yet. */
