@@ -21,6 +21,7 @@ import { App } from "./app-root";
 import { takeEarlyEvents } from "./early-questions/take-early-events";
 import { ErrorBoundary } from "./error-boundary";
 import { preloadAccountMenu } from "./header-and-footer/account-menu";
+import { bearTranslation } from "./page-translation";
 import { rememberPlaces } from "./places-in-history";
 import { preloadPage } from "./routes/route-table";
 import { warnOfSlowClock } from "./slow-clock";
@@ -34,6 +35,7 @@ const PAGE_WAIT_MS = 100;
 const leavePlace = holdPlace();
 startTheme();
 rememberPlaces();
+bearTranslation();
 startEventStore();
 const eventsTaken = takeEarlyEvents();
 const pageReady = preloadPage(window.location.pathname, eventsTaken).catch(() => {}); // it is tried again when it is drawn

@@ -34,7 +34,9 @@ function Person({ pubkey }: { pubkey: string }) {
   return (
     <>
       <UserAvatar pubkey={pubkey} size="xs" />
-      <span className={mergeClassNames("truncate", isPlaceholder && PLACEHOLDER_NAME_CLASSES)}>{name}</span>
+      <span translate="no" className={mergeClassNames("truncate", isPlaceholder && PLACEHOLDER_NAME_CLASSES)}>
+        {name}
+      </span>
     </>
   );
 }

@@ -26,7 +26,7 @@ export function Name({
   dir?: "auto";
 }) {
   return (
-    <span dir={dir} className={mergeClassNames("truncate", className)}>
+    <span dir={dir} translate={dir ? undefined : "no"} className={mergeClassNames("truncate", className)}>
       {nameText(children)}
     </span>
   );
@@ -38,7 +38,7 @@ const MOST_NAMES = 5;
 export function Names({ children: names }: { children: readonly string[] }) {
   const more = names.length - MOST_NAMES;
   return (
-    <strong className="font-semibold wrap-anywhere">
+    <strong translate="no" className="font-semibold wrap-anywhere">
       {names.slice(0, MOST_NAMES).map((name, position) => (
         <Fragment key={name}>
           {position > 0 && (position === names.length - 1 ? " and " : ", ")}

@@ -24,6 +24,7 @@ export function UserName({ pubkey, className, linkToProfile = false, noHoverCard
       <ProfileHoverCard pubkey={pubkey} asChild>
         <Link
           to={path}
+          translate="no"
           className={mergeClassNames("hover:underline", classes)}
           onClick={(event) => event.stopPropagation()}
         >
@@ -32,10 +33,17 @@ export function UserName({ pubkey, className, linkToProfile = false, noHoverCard
       </ProfileHoverCard>
     );
   }
-  if (noHoverCard) return <span className={classes}>{name}</span>;
+  if (noHoverCard)
+    return (
+      <span translate="no" className={classes}>
+        {name}
+      </span>
+    );
   return (
     <ProfileHoverCard pubkey={pubkey} asChild>
-      <span className={classes}>{name}</span>
+      <span translate="no" className={classes}>
+        {name}
+      </span>
     </ProfileHoverCard>
   );
 }
@@ -80,6 +88,7 @@ export function UserLink({
         noHoverCard
       />
       <span
+        translate="no"
         className={mergeClassNames(
           "min-w-0 truncate",
           isPlaceholder && PLACEHOLDER_NAME_CLASSES,
