@@ -404,6 +404,28 @@ export const journeys: Journeys = {
     assert.equal(await title.inputValue(), "It rains in");
   },
 
+  "whoever discards a text with the mouse goes on in the field, also where pressed buttons aren't focused":
+    async ({ world, visitor }) => {
+      const page = await visitor();
+      await page.addInitScript(() => {
+        // As in Safari.
+        addEventListener("mousedown", (event) => {
+          const button = event.target instanceof Element && event.target.closest("button");
+          if (!button || event.defaultPrevented) return;
+          event.preventDefault();
+          const around = button.parentElement?.closest("[tabindex]");
+          if (around instanceof HTMLElement) around.focus();
+          else if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+        });
+      });
+      await page.goto(issueIn(world).path);
+      await fieldOf(page).pressSequentially("The first try");
+      await page.getByRole("button", { name: "Discard" }).click();
+      await says(page, "");
+      await page.keyboard.type("The second one");
+      await says(page, "The second one");
+    },
+
   "what waits for a signer is busy in all windows, and is sent once": async ({ world, visitor }) => {
     const { path, answers } = issueIn(world);
     const signer = new ExtensionSigner(person("ada"));

@@ -10,6 +10,7 @@ import {
 } from "react";
 import { mergeClassNames } from "./class-names";
 import { Popover, PopoverAnchor, PopoverContent } from "./controls/popover";
+import { belongsToInputMethod } from "./input-method";
 
 /** A line of text on the screen, in pixels of the window. */
 export interface TextPlace {
@@ -156,11 +157,6 @@ export function SuggestionPopover({
       </PopoverContent>
     </Popover>
   );
-}
-
-/** Enter may only end a word that is being composed, as in Japanese. Safari tells of that by the key code alone. */
-function belongsToInputMethod({ isComposing, keyCode }: KeyboardEvent): boolean {
-  return isComposing || keyCode === 229;
 }
 
 function Group({ heading, children }: { heading: SuggestionGroup["heading"]; children: ReactNode[] }) {

@@ -4,6 +4,7 @@ import { validateGraspServer } from "@/git/access/grasp-server-information";
 import { canonicalGraspServiceAddress, isValidGraspServiceAddress } from "@/lib/grasp-service-address";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
+import { belongsToInputMethod } from "@/ui/input-method";
 
 const TYPING_RESTS_MS = 1500;
 
@@ -67,7 +68,7 @@ export function AddGraspServer({ listed, disabled, onAdd }: AddGraspServerProps)
   };
   // It stands in forms of other things, which Enter must not send.
   const addOnEnter = (event: KeyboardEvent) => {
-    if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+    if (event.key !== "Enter" || belongsToInputMethod(event.nativeEvent)) return;
     event.preventDefault();
     void add();
   };

@@ -3,6 +3,7 @@ import { type KeyboardEvent, useState } from "react";
 import { Button } from "@/ui/controls/button";
 import { Card } from "@/ui/controls/card";
 import { Input } from "@/ui/controls/input";
+import { belongsToInputMethod } from "@/ui/input-method";
 import { FoldedPart } from "./folded-part";
 import { KNOWN_ANNOUNCEMENT_TAGS } from "./settings-form";
 
@@ -61,7 +62,7 @@ function TagFields(props: TagFieldsProps) {
     onEnter,
   } = props;
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+    if (event.key !== "Enter" || belongsToInputMethod(event.nativeEvent)) return;
     event.preventDefault();
     onEnter?.();
   };

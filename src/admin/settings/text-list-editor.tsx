@@ -2,6 +2,7 @@ import { Plus, X } from "lucide-react";
 import { type KeyboardEvent, useId, useState } from "react";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
+import { belongsToInputMethod } from "@/ui/input-method";
 import { useKeptFocus } from "@/ui/use-kept-focus";
 
 interface TextListEditorProps {
@@ -28,7 +29,7 @@ export function TextListEditor({ label, values, onChange, placeholder, read }: T
     setText("");
   };
   const addOnEnter = (event: KeyboardEvent) => {
-    if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+    if (event.key !== "Enter" || belongsToInputMethod(event.nativeEvent)) return;
     event.preventDefault();
     add();
   };

@@ -3,6 +3,7 @@ import { type KeyboardEvent, useId, useRef, useState } from "react";
 import { UserSearchPopup } from "@/identity/user-search/user-search-popup";
 import { looksLikePubkeyInput } from "@/links/person-identifier";
 import { Input } from "@/ui/controls/input";
+import { belongsToInputMethod } from "@/ui/input-method";
 import type { TextPlace } from "@/ui/suggestion-popover";
 
 interface UserSearchInputProps {
@@ -34,7 +35,7 @@ export function UserSearchInput(props: UserSearchInputProps) {
     if (box) setPlace({ top: box.top, left: box.left, height: box.height });
   };
   const addOnEnter = (event: KeyboardEvent) => {
-    if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+    if (event.key !== "Enter" || belongsToInputMethod(event.nativeEvent)) return;
     event.preventDefault();
     if (isOpen && isSearching) return; // whom the name means will show in a moment
     if (isName && !isOpen) return measure(); // the suggestions go when the page moves

@@ -47,7 +47,7 @@ export function WritingForm({
   if (isBlank && mode === "preview") setMode("write"); // it was sent, or dropped
   useLayoutEffect(() => {
     // "Discard" is gone along with the text, and nothing is left to send: whoever pressed either goes on in the field.
-    const isIdle = document.activeElement?.matches("body, :disabled, [aria-disabled]");
+    const isIdle = document.activeElement?.matches("body, form, :disabled, [aria-disabled]");
     if (isBlank && isFocused && isIdle) composer.current?.focus();
   }, [isBlank, isFocused]);
   const isBusy = isUploading || isSending;
@@ -62,7 +62,9 @@ export function WritingForm({
         className="max-sm:hidden"
       />
       <form
-        className="flex min-w-0 flex-1 flex-col gap-2"
+        // Safari doesn't focus buttons that are pressed, but what they stand in.
+        tabIndex={-1}
+        className="flex min-w-0 flex-1 flex-col gap-2 outline-none"
         onFocus={() => setFocused(true)}
         onBlur={({ currentTarget, relatedTarget }) => {
           if (!currentTarget.contains(relatedTarget)) setFocused(false);

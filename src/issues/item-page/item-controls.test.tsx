@@ -86,6 +86,9 @@ it("publishes a title only when it says something new, and tries again with what
   expect(published).toEqual([]);
 
   await press("Edit issue title");
+  await type("Title", "Gate si");
+  await act(async () => void fireEvent.keyDown(screen.getByRole("textbox"), { key: "Enter", keyCode: 229 }));
+  expect(published).toEqual([]); // Safari ended a composed word
   refusedKind = 1985;
   await type("Title", "Gate sings");
   await press("Save title");

@@ -12,6 +12,7 @@ import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { toast } from "@/ui/feedback/toast-store";
 import { useAction } from "@/ui/feedback/use-action";
+import { belongsToInputMethod } from "@/ui/input-method";
 import { isWriting } from "@/ui/is-writing";
 import { LabelBadge, labelColorClass } from "@/ui/label-badge";
 import { Name } from "@/ui/name";
@@ -133,7 +134,7 @@ function NewLabelField({
   const submit = () => void run("Failed to add label");
 
   function onKeyDown(event: KeyboardEvent) {
-    if (event.nativeEvent.isComposing) return;
+    if (belongsToInputMethod(event.nativeEvent)) return;
     if (event.key === "Enter") submit();
     if (event.key === "Escape") onClose();
   }

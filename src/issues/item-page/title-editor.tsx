@@ -10,6 +10,7 @@ import { Input } from "@/ui/controls/input";
 import { toast } from "@/ui/feedback/toast-store";
 import { useAction } from "@/ui/feedback/use-action";
 import { FoldedText } from "@/ui/folded-text";
+import { belongsToInputMethod } from "@/ui/input-method";
 import { takeFocusUnlessWriting } from "@/ui/is-writing";
 
 const MOST_CHARACTERS = 200;
@@ -88,7 +89,7 @@ function TitleField({
   const submit = () => void run("Failed to rename issue");
 
   function onKeyDown(event: KeyboardEvent) {
-    if (event.nativeEvent.isComposing || busy) return;
+    if (belongsToInputMethod(event.nativeEvent) || busy) return;
     if (event.key === "Enter") submit();
     if (event.key === "Escape") onClose();
   }

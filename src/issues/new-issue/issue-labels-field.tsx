@@ -5,6 +5,7 @@ import { isSingleWordLabel } from "@/events/items/label-words";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { Label } from "@/ui/controls/label";
+import { belongsToInputMethod } from "@/ui/input-method";
 import { LabelBadge } from "@/ui/label-badge";
 
 export interface IssueLabelsHandle {
@@ -49,7 +50,7 @@ export function IssueLabelsField({ ref, hashtags, labels, onChange, disabled }: 
   };
   useImperativeHandle(ref, () => ({ addTyped: add }));
   const addOnKey = (event: KeyboardEvent) => {
-    if ((event.key !== "Enter" && event.key !== ",") || event.nativeEvent.isComposing) return;
+    if ((event.key !== "Enter" && event.key !== ",") || belongsToInputMethod(event.nativeEvent)) return;
     event.preventDefault();
     add();
   };

@@ -1,6 +1,7 @@
 import { Plus, X } from "lucide-react";
 import { type KeyboardEvent, useId, useRef, useState } from "react";
 import { mergeClassNames } from "../class-names";
+import { belongsToInputMethod } from "../input-method";
 import { Badge } from "./badge";
 import { Button } from "./button";
 import { Input } from "./input";
@@ -42,7 +43,7 @@ export function ChipListInput({
     setDraft("");
   };
   const addOnKey = (event: KeyboardEvent) => {
-    if ((event.key !== "Enter" && event.key !== ",") || event.nativeEvent.isComposing) return;
+    if ((event.key !== "Enter" && event.key !== ",") || belongsToInputMethod(event.nativeEvent)) return;
     event.preventDefault();
     add();
   };

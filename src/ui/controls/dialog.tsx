@@ -6,7 +6,7 @@ import { OpenerNote, useReturnedFocus } from "./returned-focus";
 
 export const DIALOG_OVERLAY_CLASSES = "fixed inset-0 z-50 animate-fade-in bg-black/60";
 export const DIALOG_PANEL_CLASSES =
-  "fixed top-1/2 left-1/2 z-50 flex max-h-[calc(100dvh-2rem)] w-[calc(100%-1.5rem)] max-w-lg -translate-x-1/2 -translate-y-1/2 animate-appear flex-col gap-4 overflow-y-auto overscroll-contain rounded-lg border bg-surface p-5 text-ink shadow-float outline-none";
+  "fixed top-1/2 left-1/2 z-50 flex max-h-[calc(100dvh-2rem)] w-[calc(100%-1.5rem)] max-w-lg -translate-x-1/2 -translate-y-1/2 animate-appear flex-col gap-4 overflow-x-hidden overflow-y-auto overscroll-contain rounded-lg border bg-surface p-5 text-ink shadow-float outline-none";
 export const DIALOG_HEADER_CLASSES = "flex flex-col gap-1.5 text-center sm:text-left";
 export const DIALOG_FOOTER_CLASSES = "flex flex-col-reverse gap-2 sm:flex-row sm:justify-end";
 export const DIALOG_TITLE_CLASSES = "text-lg font-semibold";
