@@ -11,20 +11,13 @@ import {
   signedMain,
 } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
-import type { OpenServers } from "@/git/push/read-refs-to-keep";
+import { openSampleServers, type SampleRefs } from "@/git/pool/sample-servers";
 import { readRepairedBranches } from "./repaired-branches";
 
-type Refs = Record<string, string>;
-const served = vi.hoisted((): { refs: Refs; at: Record<string, Refs> } => ({ refs: {}, at: {} }));
-vi.mock("@/git/push/push-ref-update", () => ({
-  readRefsNow: async (_pool: unknown, cloneUrls: readonly string[]) =>
-    cloneUrls.map(
-      (url) =>
-        new Map(
-          Object.entries(served.at[url] ?? served.refs).map(([name, commitId]) => [name, { commitId }]),
-        ),
-    ),
-}));
+vi.mock("@/git/push/push-ref-update", () => import("@/git/pool/sample-servers"));
+const served: { refs: SampleRefs; at: Record<string, SampleRefs> } = { refs: {}, at: {} };
+const refsAt = (cloneUrl: string) => served.at[cloneUrl] ?? served.refs;
+const openServers = openSampleServers({ refsAt });
 const copies = vi.hoisted(() => new Map<string, unknown>());
 beforeEach(() => copies.clear());
 vi.mock("@/nostr/event-store", () => ({
@@ -49,11 +42,7 @@ test.each([
     states.all = [state];
     const own = announcement(B, `M A 10 | m B 10 | clone ${ofBen}`);
     const repo = repositoryOf(A, announcement(A, `M A 10 | m B 10 | clone ${ofAda}`), own);
-    const openServers = (async (cloneUrls: readonly string[]) => ({
-      probeOnNetwork: async (ids: readonly string[]) =>
-        new Set(cloneUrls.some((url) => having.includes(url)) ? ids : []),
-      dispose: () => {},
-    })) as unknown as OpenServers;
+    const openServers = openSampleServers({ hasCommit: (cloneUrl) => having.includes(cloneUrl) });
     const ended = announcement(B, `M A 10 | m B 10 900 | clone ${ofBen}`, 2000);
     expect(await readRepairedBranches(repo, own, ended, openServers)).toMatchObject({ leftBehind });
   },
@@ -86,10 +75,7 @@ test("a lead whose git server alone has the code can’t leave their colleagues 
     announcement(B, `m A 10 | m B 10 | m C 10 | clone ${ofBen}`),
     announcement(C, "m B 10 | m C 10"),
   );
-  const openServers = (async (cloneUrls: readonly string[]) => ({
-    probeOnNetwork: async (ids: readonly string[]) => new Set(cloneUrls.includes(ofAda) ? ids : []),
-    dispose: () => {},
-  })) as unknown as OpenServers;
+  const openServers = openSampleServers({ hasCommit: (cloneUrl) => cloneUrl === ofAda });
   const ended = announcement(A, `M A 10 900 | m B 10 | clone ${ofAda}`, 2000);
   expect((await readRepairedBranches(repo, own, ended, openServers)).leftBehind).toEqual(["main"]);
 });
@@ -99,17 +85,14 @@ test("a lead who pushed last can go though only somebody is left who came after 
   const own = announcement(A, "M A 10 | m B 1500");
   const repo = repositoryOf(A, own, announcement(B, "M A 1600 | m B 1600"));
   const ended = announcement(A, "M A 10 1700 | m B 1500", 2000);
-  expect((await readRepairedBranches(repo, own, ended, async () => undefined)).problem).toBeUndefined();
+  expect((await readRepairedBranches(repo, own, ended, openServers)).problem).toBeUndefined();
 });
 
 test("who was removed, and leads on alone, is told what was pushed since and their own git server lacks", async () => {
   states.all = [signedMain(A, MAIN)];
   const own = announcement(B, `M A 10 | m B 10 | clone ${ofBen}`);
   const repo = repositoryOf(A, announcement(A, `M A 10 | m B 10 500 | clone ${ofAda}`), own);
-  const openServers = (async (cloneUrls: readonly string[]) => ({
-    probeOnNetwork: async (ids: readonly string[]) => new Set(cloneUrls.includes(ofAda) ? ids : []),
-    dispose: () => {},
-  })) as unknown as OpenServers;
+  const openServers = openSampleServers({ hasCommit: (cloneUrl) => cloneUrl === ofAda });
   const leading = announcement(B, `M A 10 900 | m B 10 900 | M B 900 | clone ${ofBen}`, 2000);
   const branches = await readRepairedBranches(repo, own, leading, openServers);
   expect(branches).toMatchObject({ leftBehind: [], toPush: ["main"] });
@@ -122,10 +105,6 @@ test("whoever carries a repository on alone keeps the branches of their own besi
   const clone = `clone https://b.example/${npubEncode(B)}/docs.git`;
   const own = announcement(B, `M A 10 | m B 10 | ${clone}`);
   const repo = repositoryOf(B, announcement(A, "M A 10 | m B 10 500"), own);
-  const openServers = (async () => ({
-    probeOnNetwork: async () => new Set([MAIN]),
-    dispose: () => {},
-  })) as unknown as OpenServers;
   const leading = announcement(B, `M A 10 900 | m B 10 900 | M B 900 | ${clone}`, 2000);
   const branches = await readRepairedBranches(repo, own, leading, openServers);
   expect(branches).toMatchObject({ onlyThere: [], dropped: [] });
@@ -143,12 +122,8 @@ test("whoever goes on alone after the lead has deleted their copy signs what the
   const own = announcement(B, `M A 10 | m B 10 | clone ${one} ${two}`);
   const repo = repositoryOf(B, own, deletion(A, 900, ["a", `30617:${A}:docs`]));
   const newer = "4".repeat(40);
-  const openServers = (async () => ({
-    probeOnNetwork: async () => new Set(),
-    getCommitHistory: async (tip: string) =>
-      (tip === newer ? [newer, MAIN] : [tip]).map((hash) => ({ hash })),
-    dispose: () => {},
-  })) as unknown as OpenServers;
+  const historyOf = (tip: string) => (tip === newer ? [newer, MAIN] : [tip]);
+  const openServers = openSampleServers({ refsAt, historyOf });
   const leading = announcement(B, `M B 1000 | m B 10 1000 | m A 10 900 | clone ${one} ${two}`, 2000);
   const { takeOver } = await readRepairedBranches(repo, own, leading, openServers);
   expect(takeOver?.elsewhere.map(({ name }) => name)).toEqual(["refs/heads/main", "refs/heads/dev"]);
@@ -188,10 +163,6 @@ test("whoever follows a lead that has no role records yet signs their branches, 
   const own = announcement(B, clone);
   copies.set(A, announcement(A, ""));
   const repo = repositoryOf(B, own);
-  const openServers = (async () => ({
-    probeOnNetwork: async () => new Set(),
-    dispose: () => {},
-  })) as unknown as OpenServers;
   const following = announcement(B, `M A 900 | m B | ${clone}`, 2000);
   expect(await readRepairedBranches(repo, own, following, openServers)).toMatchObject({
     onlyThere: ["mine"],
@@ -218,10 +189,6 @@ test("whoever follows the lead who has removed their only link to the team reads
     announcement(D, "M A 600 | m D 600 | m C 0 defer"),
   );
   expect(repo.leadResolution.leadMaintainer).toBe(A);
-  const openServers = (async () => ({
-    probeOnNetwork: async () => new Set(),
-    dispose: () => {},
-  })) as unknown as OpenServers;
   const following = announcement(B, `M A 1300 | m B | m C 0 1300 | ${clone}`, 2000);
   expect(await readRepairedBranches(repo, own, following, openServers)).toMatchObject({
     onlyThere: ["main"],
@@ -237,7 +204,7 @@ test("whoever names another lead signs nothing of theirs while their own team st
   const repo = repositoryOf(C, announcement(C, "M C | m B"), own);
   copies.set(A, announcement(A, "M A"));
   const turning = (roles: string) =>
-    readRepairedBranches(repo, own, announcement(B, roles, 2000), async () => undefined);
+    readRepairedBranches(repo, own, announcement(B, roles, 2000), openServers);
   expect((await turning("M A | m B | m C")).takeOver).toBeUndefined();
   expect((await turning("M A | m B")).takeOver?.state).toBe(ofOther);
 });
@@ -250,7 +217,6 @@ test("whoever begins to lead signs also what was pushed beside a colleague's dat
   const clone = `clone https://b.example/${npubEncode(B)}/docs.git`;
   const own = announcement(B, `M A 10 | m B 10 | ${clone}`);
   const repo = repositoryOf(A, announcement(A, "M A | m B 10"), own);
-  const openServers = (async () => ({ dispose: () => {} })) as unknown as OpenServers;
   const leading = announcement(B, `M A 10 900 | m B 10 900 | M B 900 | m A 900 | ${clone}`, 2000);
   const { takeOver } = await readRepairedBranches(repo, own, leading, openServers);
   expect(takeOver).toMatchObject({ elsewhere: [topic], rival: ahead });
@@ -269,7 +235,7 @@ test("whoever begins to lead takes no commit back that the team has which they b
   );
   expect(repo.confirmedMaintainers).toContain(B);
   const leading = announcement(B, "M B | m A", 2000);
-  const { takeOver } = await readRepairedBranches(repo, own, leading, async () => undefined);
+  const { takeOver } = await readRepairedBranches(repo, own, leading, openServers);
   expect(takeOver?.state).toBe(newest);
 });
 
@@ -282,7 +248,6 @@ test("whoever follows a lead goes on from what a colleague of theirs merged last
   );
   states.all = [older, merged];
   const own = announcement(B, "M B 10");
-  const openServers = (async () => undefined) as unknown as OpenServers;
   const following = announcement(B, "M B 10 900 | M A 900 | m B 900", 2000);
   const { takeOver } = await readRepairedBranches(repositoryOf(B, own), own, following, openServers);
   expect(takeOver?.state).toBe(merged);
@@ -295,7 +260,7 @@ test("whoever begins to lead signs the branches anew: what they had signed while
   const own = announcement(B, "M A 100 | m B 100");
   const repo = repositoryOf(A, announcement(A, "M A | m B 100 200 400"), own);
   const leading = announcement(B, "M A 100 900 | M B 900 | m B 100 200 400 900 | m A 900", 2000);
-  const { takeOver } = await readRepairedBranches(repo, own, leading, async () => undefined);
+  const { takeOver } = await readRepairedBranches(repo, own, leading, openServers);
   expect(takeOver?.state).toBe(latest);
 });
 
@@ -310,7 +275,7 @@ test("whoever goes over to a lead through whom they also stay in the former team
   ];
   const own = announcement(B, "maintainers A B");
   const following = announcement(B, "M C 900 | m B | m A 0 900", 2000);
-  const repair = readRepairedBranches(repositoryOf(C, ...others, own), own, following, async () => undefined);
+  const repair = readRepairedBranches(repositoryOf(C, ...others, own), own, following, openServers);
   expect((await repair).takeOver).toBeUndefined();
 });
 
@@ -321,10 +286,6 @@ test("of two who named each other as the lead, one leads again, though their own
   const own = announcement(B, `M B 100 500 | M A 500 | m B 100 500 | ${clone}`);
   const repo = repositoryOf(B, announcement(A, "M A 100 500 | M B 500 | m A 500"), own);
   expect(repo.confirmedMaintainers).toEqual([]);
-  const openServers = (async () => ({
-    probeOnNetwork: async () => new Set(),
-    dispose: () => {},
-  })) as unknown as OpenServers;
   const leading = announcement(B, `M B 100 500 900 | M A 500 900 | m B 100 500 | ${clone}`, 2000);
   expect(await readRepairedBranches(repo, own, leading, openServers)).toMatchObject({ onlyThere: [] });
 });
@@ -336,10 +297,6 @@ test("who comes back is named once with the branches that their git server drops
   const own = announcement(A, "M A | m C 10 500");
   const coming = announcement(C, `M A | m C | clone https://c.example/${npubEncode(C)}/docs.git`);
   copies.set(C, coming);
-  const openServers = (async () => ({
-    probeOnNetwork: async () => new Set([mine]),
-    dispose: () => {},
-  })) as unknown as OpenServers;
   const inviting = announcement(A, "M A | m C 10 500 900", 2000);
   const branches = await readRepairedBranches(repositoryOf(A, own, coming), own, inviting, openServers);
   expect(branches.dropped).toEqual([{ pubkey: C, names: ["mine"] }]);
@@ -364,7 +321,7 @@ test.each([
     for (const other of others) copies.set(other.pubkey, other);
     const following = announcement(A, "M A 0 900 | M D 900 | m A 900 | m B | m C 0 900", 2000);
     const repo = repositoryOf(A, own, ...others);
-    expect(await readRepairedBranches(repo, own, following, async () => undefined)).toMatchObject({
+    expect(await readRepairedBranches(repo, own, following, openServers)).toMatchObject({
       problem,
     });
   },

@@ -8,6 +8,7 @@ import { A, announcement, B, repositoryOf } from "@/events/authority/test-announ
 import { RepositoryState } from "@/events/repository/state-event";
 import { sampleEvent } from "@/events/sample-event";
 import { GitServerPool } from "@/git/pool/git-server-pool";
+import { openSampleServers } from "@/git/pool/sample-servers";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
 import { openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
@@ -15,14 +16,7 @@ import { GitHost } from "../../../world/git-host";
 import { probeStateCommitsAvailable, refuseToDropOwnBranches } from "./publication-checks";
 
 const [MAIN, MINE] = ["1".repeat(40), "2".repeat(40)];
-vi.mock("@/git/push/push-ref-update", () => ({
-  readRefsNow: async () => [
-    new Map([
-      ["refs/heads/main", { commitId: "1".repeat(40) }],
-      ["refs/heads/mine", { commitId: "2".repeat(40) }],
-    ]),
-  ],
-}));
+vi.mock("@/git/push/push-ref-update", () => import("@/git/pool/sample-servers"));
 
 test.each([
   ["accepts an invitation", B, /^Your git server has .* would drop them: mine\./],
@@ -39,10 +33,9 @@ test.each([
   });
   const own = announcement(B, `M A | m B | clone ${ofOwn}`);
   const join = (proposed: string[]) => {
-    const openServers = async ([url]: readonly string[]) => ({
-      probeOnNetwork: async (ids: readonly string[]) =>
-        new Set(url === ofOwn ? ids : ids.filter((id) => proposed.includes(id))),
-      dispose: () => {},
+    const openServers = openSampleServers({
+      refsAt: () => ({ "refs/heads/main": MAIN, "refs/heads/mine": MINE }),
+      hasCommit: (url, id) => url === ofOwn || proposed.includes(id),
     });
     const change = {
       actor,
@@ -52,7 +45,7 @@ test.each([
       states: [],
       standing: new RepositoryState(state),
     };
-    return refuseToDropOwnBranches(change, openServers as unknown as OpenServers);
+    return refuseToDropOwnBranches(change, openServers);
   };
   await expect(join([MAIN])).rejects.toThrow(reason);
   await join([MAIN, MINE]);

@@ -4,7 +4,7 @@ import { A, announcement, B, C, D, repositoryOf } from "@/events/authority/test-
 import { repoCoordinate } from "@/events/coordinates";
 import { RepositoryStateFactory } from "@/events/repository/state-event";
 import { sampleEvent } from "@/events/sample-event";
-import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { openSampleServers } from "@/git/pool/sample-servers";
 import { readRefsAfterMove } from "@/git/push/refs-on-servers";
 import { isNewerEvent, unixNow } from "@/lib/newest-first";
 import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
@@ -64,9 +64,7 @@ test.each([
   expect.assertions(1);
 });
 
-vi.mock("@/git/push/push-ref-update", () => ({
-  readRefsNow: async () => [new Map([["refs/heads/main", { commitId: "2" }]])],
-}));
+vi.mock("@/git/push/push-ref-update", () => import("@/git/pool/sample-servers"));
 
 test("before a new announcement, which git servers judge the branches by, what a colleague had merged who is gone is signed", async () => {
   const latest = sampleEvent({ kind: 30618, created_at: 50_000, tags: [["refs/heads/main", "1"]] });
@@ -80,8 +78,8 @@ test("before a new announcement, which git servers judge the branches by, what a
     cloneUrls: [server],
     graspCloneUrls: [server],
   };
-  const pool = { getCommitHistory: async () => [{ hash: "2" }, { hash: "1" }], dispose() {} };
-  const openServers = async () => pool as unknown as GitServerPool;
+  const refsAt = () => ({ "refs/heads/main": "2" });
+  const openServers = openSampleServers({ refsAt, historyOf: () => ["2", "1"] });
   const { kept } = await readRefsAfterMove(repo, latest, [server], openServers);
   const elsewhere = [{ name: "refs/heads/main", commitId: "2" }];
   expect(branchesToTakeOver(repo, A, latest, kept, [server])).toMatchObject({ elsewhere });

@@ -7,6 +7,7 @@ import { addEventsToLocalCache } from "@/device/local-event-cache";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { openSampleServers } from "@/git/pool/sample-servers";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
 import type { Action } from "@/identity/accounts/action-runner";
 import { eventStore } from "@/nostr/event-store";
@@ -33,9 +34,8 @@ vi.mock("@/identity/accounts/action-runner", () => ({
   },
 }));
 
-vi.mock("@/git/push/push-ref-update", () => ({
-  readRefsNow: async () => [new Map([["refs/heads/main", { commitId: "1".repeat(40) }]])],
-}));
+vi.mock("@/git/push/push-ref-update", () => import("@/git/pool/sample-servers"));
+const refsAt = () => ({ "refs/heads/main": "1".repeat(40) });
 
 const people = [ada.pubkey, ben.pubkey];
 const announcementBy = (author: typeof ada, created_at: number, ...tags: string[][]) =>
@@ -128,12 +128,8 @@ test.each([
   if (isSigned) eventStore.add(ada.sign({ kind: REPO_STATE_KIND, created_at: 1000, tags: state }));
   const repo = resolveRepositoryView([own, announce(ben, colleagues)], ada.pubkey, "lake");
   if (!repo) throw new Error("no repository");
-  const openServers = async (cloneUrls: readonly string[]) => ({
-    probeOnNetwork: async (ids: readonly string[]) =>
-      new Set(cloneUrls.some((url) => having.includes(url)) ? ids : []),
-    dispose: () => {},
-  });
-  const save = saveFields(repo, own, announce(ada, newServer).tags, openServers as unknown as OpenServers);
+  const openServers = openSampleServers({ refsAt, hasCommit: (url) => having.includes(url) });
+  const save = saveFields(repo, own, announce(ada, newServer).tags, openServers);
   await (isMade ? save : expect(save).rejects.toThrow(/new git servers don’t have all/));
   expect(published.splice(0)).toHaveLength(isMade ? 1 : 0);
 });
@@ -148,18 +144,13 @@ test("whoever saves the settings signs what somebody gone had pushed first: git 
   const deletion = by(ben, 5, ["a", `${REPO_ANNOUNCEMENT_KIND}:${ben.pubkey}:creek`]);
   const repo = resolveRepositoryView([own, deletion], ada.pubkey, "creek");
   if (!repo) throw new Error("no repository");
-  const openServers = async (cloneUrls: readonly string[]) => ({
-    probeOnNetwork: async (ids: readonly string[]) =>
-      new Set(ids.filter((id) => cloneUrls.includes(String(oldServer)) || id.startsWith("2"))),
-    getCommitHistory: async () => [],
-    dispose: () => {},
-  });
+  const hasCommit = (url: string, id: string) => url === oldServer || id.startsWith("2");
   const saveWith = (...servers: (string | undefined)[]) =>
     saveFields(
       repo,
       own,
       [...own.tags.slice(0, 2), clone(...servers)],
-      openServers as unknown as OpenServers,
+      openSampleServers({ refsAt, hasCommit }),
     );
   await expect(saveWith(newServer)).rejects.toThrow(/main is missing/);
   for (const servers of [[oldServer], [oldServer, newServer]]) {
@@ -181,12 +172,8 @@ test("whoever brings in another git server signs what a colleague pushed last, w
   const copy = resolveRepositoryView([own], ada.pubkey, "brook");
   const shown = resolveRepositoryView([own, ofBen], ben.pubkey, "brook");
   if (!copy || !shown) throw new Error("no repository");
-  const openServers = (async () => ({
-    getCommitHistory: async () => [],
-    dispose() {},
-  })) as unknown as OpenServers;
   const tags = [...own.tags.slice(0, 2), ["clone", String(oldServer), String(newServer)]];
-  await saveFields(copy, own, tags, openServers, shown);
+  await saveFields(copy, own, tags, openSampleServers({ refsAt }), shown);
   expect(published.splice(0).map((event) => event.tags.at(-1))).toEqual([
     ["refs/tags/v1", "1".repeat(40)],
     tags.at(-1),

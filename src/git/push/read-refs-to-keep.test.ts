@@ -6,18 +6,20 @@ import { A, announcement, B, C, D, deletion, repositoryOf } from "@/events/autho
 import { DeletionRequestFactory } from "@/events/discussion/deletion-request";
 import { sampleEvent } from "@/events/sample-event";
 import { deletionTombstones } from "@/nostr/event-store";
-import type { GitServerPool } from "../pool/git-server-pool";
+import { openSampleServers, type SampleRefs, sampleServers } from "../pool/sample-servers";
 import { readRefsToKeep } from "./read-refs-to-keep";
 import { readRefsAfterMove } from "./refs-on-servers";
 
-type Refs = Record<string, string>;
-const servers = vi.hoisted((): { refs: (Refs | undefined)[] } => ({ refs: [] }));
-vi.mock("./push-ref-update", () => ({
-  readRefsNow: async () =>
-    servers.refs.map(
-      (refs) => refs && new Map(Object.entries(refs).map(([name, commitId]) => [name, { commitId }])),
-    ),
-}));
+vi.mock("./push-ref-update", () => import("../pool/sample-servers"));
+/** Of those that are asked, in this order. */
+const servers: { refs: (SampleRefs | undefined)[] } = { refs: [] };
+/** Each commit is built on the one before, and one is lost. */
+const served = {
+  refsAt: (_: string, place: number) => servers.refs[place],
+  hasCommit: (_: string, id: string) => id !== "9",
+  historyOf: (tip: string) => Array.from({ length: Number(tip) }, (_, age) => String(Number(tip) - age)),
+};
+const pool = sampleServers(served, [""]);
 
 const signed = { "refs/heads/main": "2", "refs/heads/dev": "2" };
 const latest = sampleEvent({
@@ -38,14 +40,9 @@ beforeEach(() => {
 vi.mock("@/nostr/loaders/current-replaceable", () => ({ findRepositoryStates: () => relays.states }));
 const urlsOf = (pubkey: string, hosts: string[]) =>
   hosts.map((host) => `https://${host}.example/${npubEncode(pubkey)}/docs.git`);
-/** Each commit is built on the one before. */
-const getCommitHistory = async (tip: string) =>
-  Array.from({ length: Number(tip) }, (_, age) => ({ hash: String(Number(tip) - age) }));
-const pool = { getCommitHistory, isNowhere: async (id: string) => id === "9" } as unknown as GitServerPool;
-
 const ahead = { ...signed, "refs/heads/dev": "3" };
 const withTag = { ...signed, "refs/tags/v2": "1" };
-test.each<[what: string, refs: (Refs | undefined)[], kept: Refs | "refused"]>([
+test.each<[what: string, refs: (SampleRefs | undefined)[], kept: SampleRefs | "refused"]>([
   ["two of three servers are ahead, and one sleeps", [ahead, ahead, undefined], { "refs/heads/dev": "3" }],
   ["one server lags behind, and the other sleeps", [{ ...signed, "refs/heads/dev": "1" }, undefined], {}],
   ["one server alone tells of a tag, while the other sleeps", [withTag, undefined], "refused"],
@@ -70,7 +67,7 @@ test("while a push is under way, servers bring back neither older commits nor a 
   const now = Math.floor(Date.now() / 1000);
   const own = announcement(A, `M A 10 | m B 10 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
   const repo = repositoryOf(A, own, announcement(B, `M A 10 | m B 10 ${now - 60}`));
-  const keptOf = async (refs: Refs, created_at: number) => {
+  const keptOf = async (refs: SampleRefs, created_at: number) => {
     servers.refs = [refs, refs];
     return (await readRefsToKeep(repo, { ...latest, created_at }, pool)).map(({ name }) => name);
   };
@@ -113,7 +110,7 @@ test.each([
     const own = announcement(A, `${leads} | m B 10 | m C 51000 | clone ${clone}`);
     const gone = deletion(C, 62_000, ["a", `30617:${C}:docs`]);
     const repo = repositoryOf(A, own, announcement(B, `${ofBen} | m B 10 60000`), gone);
-    const stateOf = (pubkey: string, created_at: number, refs: Refs) =>
+    const stateOf = (pubkey: string, created_at: number, refs: SampleRefs) =>
       sampleEvent({ kind: 30618, pubkey, created_at, tags: Object.entries(refs) });
     relays.states = [
       stateOf(B, 55_000, {
@@ -200,7 +197,7 @@ test("what a colleague pushed with a date that is still to come stays when they 
 test("git servers that follow somebody who was only invited bring in nothing of theirs, and take nothing that a colleague had pushed", async () => {
   const own = announcement(A, `M A 10 | m B 10 | m C 51000 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
   const repo = repositoryOf(A, own, announcement(B, "m B 10 60000"), announcement(C, ""));
-  const stateOf = (pubkey: string, created_at: number, refs: Refs) =>
+  const stateOf = (pubkey: string, created_at: number, refs: SampleRefs) =>
     sampleEvent({ kind: 30618, pubkey, created_at, tags: Object.entries(refs) });
   const ofInvited = { "refs/heads/main": "4", "refs/heads/mine": "1" };
   relays.states = [
@@ -222,13 +219,8 @@ test("nobody signs what only the git server of somebody has whom they remove: it
     ["refs/tags/v4", "4"],
   ];
   relays.states = [sampleEvent({ kind: 30618, pubkey: B, created_at: 55_000, tags })];
-  const openServers = async (urls: readonly string[]) =>
-    ({
-      getCommitHistory,
-      probeOnNetwork: async (ids: string[]) =>
-        new Map(ids.filter((id) => urls.includes(going) || Number(id) < 4).map((id) => [id, "commit"])),
-      dispose() {},
-    }) as unknown as GitServerPool;
+  const hasCommit = (url: string, id: string) => url === going || Number(id) < 4;
+  const openServers = openSampleServers({ ...served, hasCommit });
   const ahead = { ...latest, created_at: 4_000_000_000 };
   expect(await readRefsAfterMove(repo, ahead, [ofLead], openServers)).toEqual({
     kept: [{ name: "refs/tags/v3", commitId: "1" }],
@@ -245,8 +237,7 @@ test.each([
   const own = announcement(A, `M A 10 | m B 10 | m C 10 60000 | clone ${ofLead}`);
   const repo = repositoryOf(A, own, announcement(B, `M A 10 | m B 10 | clone ${urlsOf(B, ["two"])[0]}`));
   servers.refs = repo.graspCloneUrls.map(() => undefined);
-  const openServers = async () => ({ dispose() {} }) as unknown as GitServerPool;
-  const reading = readRefsAfterMove(repo, latest, [ofLead], openServers);
+  const reading = readRefsAfterMove(repo, latest, [ofLead], openSampleServers(served));
   if (mayGo) expect(await reading).toEqual({ kept: [], leftBehind: [] });
   else await expect(reading).rejects.toThrow("None of the git servers tells");
 });
@@ -306,7 +297,7 @@ test.each([
 ])("a merge stays of a colleague who %s", async (_, records, others) => {
   const own = announcement(A, `${records} | clone ${urlsOf(A, ["one"])[0]}`);
   const repo = repositoryOf(A, own, ...others);
-  const stateOf = (pubkey: string, time: number, refs: Refs) =>
+  const stateOf = (pubkey: string, time: number, refs: SampleRefs) =>
     sampleEvent({ kind: 30618, pubkey, created_at: time, tags: Object.entries(refs) });
   servers.refs = [ahead];
   relays.states = [stateOf(B, 61_000, ahead), stateOf(C, 40_000, signed)];

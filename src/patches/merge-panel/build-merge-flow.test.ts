@@ -1,7 +1,7 @@
 import { npubEncode } from "nostr-tools/nip19";
 import { expect, test, vi } from "vitest";
 import { A, announcement, B, C, repositoryOf, signedMain } from "@/events/authority/test-announcements";
-import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { sampleServers } from "@/git/pool/sample-servers";
 import type { ActionContext } from "@/identity/accounts/action-runner";
 import { buildMergeFlow, type MergeScene } from "./build-merge-flow";
 
@@ -9,10 +9,10 @@ const [head, next] = ["1".repeat(40), "2".repeat(40)];
 const latest = signedMain(A, head, 50_000);
 const ofGone = signedMain(B, next, 55_000);
 
-const world = vi.hoisted(() => ({ served: "", states: [] as unknown[] }));
-vi.mock("@/nostr/loaders/current-replaceable", () => ({ findRepositoryStates: () => world.states }));
-vi.mock("@/git/push/push-ref-update", () => ({
-  readRefsNow: async () => [new Map([["refs/heads/main", { commitId: world.served }]])],
+const relays = vi.hoisted(() => ({ states: [] as unknown[] }));
+vi.mock("@/nostr/loaders/current-replaceable", () => ({ findRepositoryStates: () => relays.states }));
+vi.mock("@/git/push/push-ref-update", async () => ({
+  ...(await import("@/git/pool/sample-servers")),
   getPackableObjects: async (_: unknown, id: string) => [{ hash: id }],
 }));
 
@@ -21,7 +21,7 @@ test.each([
   ["a git server alone says that it has moved", next, latest, undefined],
   ["a colleague had taken that back since", next, signedMain(C, next, 45_000), undefined],
 ])("where the branch is put before a merge: %s", async (_, served, other, lost) => {
-  Object.assign(world, { served, states: [latest, other] });
+  relays.states = [latest, other];
   const clone = `https://one.example/${npubEncode(A)}/docs.git`;
   const repo = repositoryOf(
     A,
@@ -29,10 +29,8 @@ test.each([
     announcement(B, "M A 10 | m B 10 60000"),
     announcement(C, "M A 10 | m C 10"),
   );
-  const pool = {
-    getCommitHistory: async (tip: string) => [{ hash: tip }, { hash: head }],
-    isNowhere: async () => false,
-  } as unknown as GitServerPool;
+  const refsAt = () => ({ "refs/heads/main": served });
+  const pool = sampleServers({ refsAt, hasCommit: () => true, historyOf: (tip) => [tip, head] }, [clone]);
   const scene = {
     pr: { id: "", pubkey: "", event: { kind: 1618 }, repoCoords: [] },
     ...{ patches: [], issues: [], repo, pool },
