@@ -6,12 +6,19 @@ import { announcementFields, changedFields, mergeSettings, settingsFormOf } from
 const author = "a".repeat(64);
 const npub = "npub1424242424242424242424242424242424242424242424242424qamrcaj";
 
+const colleague = "npub1hwamhwamhwamhwamhwamhwamhwamhwamhwamhwamhwamhwamhwasxw04hu";
+
 const tags = [
   ["d", "docs"],
   ["name", "Docs"],
   ["description", "What the program does"],
-  ["clone", `https://grasp.example/${npub}/docs.git`, "https://git.example/docs.git"],
-  ["relays", "wss://grasp.example", "wss://relay.example"],
+  [
+    "clone",
+    `https://grasp.example/${npub}/docs.git`,
+    `https://team.example/${colleague}/docs.git`,
+    "https://git.example/docs.git",
+  ],
+  ["relays", "wss://grasp.example", "wss://team.example", "wss://relay.example"],
   ["alt", "git repository: Docs"],
   ["r", "1".repeat(40), "euc"],
   ["r", "2".repeat(40)],

@@ -118,10 +118,14 @@ export function isInfrastructureComplete({
   return graspServers.length > 0 || (otherRelays.length > 0 && otherGitServers.length > 0);
 }
 
+/** An announcement may name a colleague's copy, which stands at another address of the same server. */
 function graspCloneUrls(announcement: NostrEvent, { graspServers }: SettingsForm): string[] {
   const npub = npubEncode(announcement.pubkey);
   const identifier = encodeURIComponent(tagValue(announcement, "d") ?? "");
-  return graspServers.map((address) => graspCloneUrl(address, npub, identifier));
+  return graspServers.flatMap((server) => {
+    const named = getRepoCloneUrls(announcement).filter((url) => getGraspServiceAddress(url) === server);
+    return named.length > 0 ? named : [graspCloneUrl(server, npub, identifier)];
+  });
 }
 
 /** The upstream to save: none where the text names this very repository. */
