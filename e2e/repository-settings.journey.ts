@@ -225,6 +225,36 @@ export const journeys: Journeys = {
     );
   },
 
+  "settings that aren't saved outlast a look at another page, and show the branch that other pages begin with":
+    async ({ world, visitor }) => {
+      const state = newest(world, 30618, ada);
+      const headless = ada.sign({
+        ...state,
+        created_at: state.created_at + 1,
+        tags: state.tags.filter(([name]) => name !== "HEAD"),
+      });
+      for (const relay of world.relays)
+        if (relay.stored.query([{ ids: [state.id] }]).length > 0) relay.publish(headless);
+      const page = await visitor({ extension: new ExtensionSigner(ada) });
+      await openSettings(page);
+      const description = page.getByLabel("Description");
+      await description.fill("Now with berries");
+      await page.getByLabel("Add maintainers").fill(elif.npub);
+      await page.getByTitle("Stage maintainer invitation").click();
+      await page.getByRole("button", { name: "main", exact: true }).waitFor();
+      await page.getByRole("link", { name: /^Issues/ }).click();
+      await page.waitForURL("**/issues");
+      const settings = page.getByRole("link", { name: "Settings", exact: true });
+      await settings.click();
+      assert.equal(await description.inputValue(), "Now with berries");
+      await page.getByText("Save changes will publish 1 invitation together.").waitFor();
+      await page.getByRole("link", { name: "Cancel" }).click();
+      await page.waitForURL("**/about");
+      await settings.click();
+      assert.notEqual(await description.inputValue(), "Now with berries");
+      assert(await page.getByRole("button", { name: "Save changes" }).isDisabled());
+    },
+
   "whoever saves at the same moment as a colleague hears if that took their change back": async ({
     world,
     visitor,

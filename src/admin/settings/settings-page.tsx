@@ -101,7 +101,7 @@ function SettingsForm(own: OwnRepository) {
   const unsaved = useUnsavedSettings(own, editing);
   const { saved, membership, staged } = unsaved;
   const refsToKeep = useRefsToKeep();
-  const { maySave, isSaving, problem, save } = useSavingSettings(own, form, unsaved, () =>
+  const { maySave, isSaving, problem, save } = useSavingSettings(own, editing, unsaved, () =>
     goToLeftText(sections.current),
   );
 
@@ -128,14 +128,14 @@ function SettingsForm(own: OwnRepository) {
           branches={unsaved.branches}
           current={unsaved.headBranch}
           chosen={unsaved.branch}
-          onChoose={unsaved.chooseBranch}
+          onChoose={editing.chooseBranch}
         />
         {membership && (
           <MaintainersSection
             repo={repo}
             basePath={basePath}
             staged={unsaved.staged}
-            onStage={unsaved.stage}
+            onStage={editing.stage}
             membership={membership}
           />
         )}
@@ -175,7 +175,9 @@ function SettingsForm(own: OwnRepository) {
           )}
           <div className="flex flex-wrap justify-end gap-2">
             <Button variant="ghost" asChild>
-              <Link to={`${basePath}/about`}>Cancel</Link>
+              <Link to={`${basePath}/about`} onClick={editing.forget}>
+                Cancel
+              </Link>
             </Button>
             <Button busy={isSaving} disabled={!maySave} onClick={() => save(false)}>
               {isSaving ? "Saving…" : "Save changes"}

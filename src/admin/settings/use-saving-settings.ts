@@ -14,7 +14,7 @@ import { toast } from "@/ui/feedback/toast-store";
 import { rememberPage } from "@/ui/still-here";
 import { saveAndFollow } from "./follow-save";
 import { saveRepositorySettings } from "./save-settings";
-import type { SettingsForm } from "./settings-form";
+import type { SettingsEditing } from "./use-settings-editing";
 import type { OwnRepository, useUnsavedSettings } from "./use-unsaved-settings";
 
 /**
@@ -36,7 +36,7 @@ function wayOnAfter(failure: unknown): SaveProblem["wayOn"] {
 /** Saves what was changed, and tells how that is getting on. */
 export function useSavingSettings(
   { resolved, repo, announcement }: OwnRepository,
-  form: SettingsForm,
+  { form, forget }: SettingsEditing,
   { membership, saved, isReady, changes }: ReturnType<typeof useUnsavedSettings>,
   /** Gives a text that was typed and not added to anything, if there is one. */
   findLeftText: () => string | undefined,
@@ -75,6 +75,7 @@ export function useSavingSettings(
         ...{ repo, pubkey, before: saved, saved: form },
         branch: changed.branch,
       });
+      forget();
       if (isStillHere()) navigate(`${basePath}/about`);
     } catch (failure) {
       const reason = messageOf(failure, "Failed to save changes");

@@ -1,6 +1,8 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { type UpstreamField, useUpstreamField } from "@/admin/upstream/use-upstream-field";
+import { forgetWithAccess } from "@/device/private-memory";
+import { announcementCoordinate } from "@/events/coordinates";
 import { isNewerEvent } from "@/lib/newest-first";
 import {
   changedFields,
@@ -9,23 +11,46 @@ import {
   type SettingsForm,
   settingsFormOf,
 } from "./settings-form";
+import type { StagedRoster } from "./staged-roster";
 
-export interface SettingsEditing {
+interface EditedSettings {
+  /** The version that the form was filled from. */
+  readonly basis: NostrEvent;
   readonly form: SettingsForm;
-  readonly upstream: UpstreamField;
   /** Fields that were changed here and elsewhere: the person has to choose before anything is saved. */
   readonly conflicts: readonly SettingsField[];
+  readonly roster: StagedRoster;
+  /** The new default branch. */
+  readonly branch: string | undefined;
+}
+
+export interface SettingsEditing extends Omit<EditedSettings, "basis"> {
+  readonly upstream: UpstreamField;
   readonly change: (changes: Partial<SettingsForm>) => void;
   readonly settle: (field: SettingsField, version: "own" | "newer") => void;
+  readonly stage: (roster: StagedRoster) => void;
+  readonly chooseBranch: (branch: string) => void;
+  /** Once it is saved, or given up. */
+  readonly forget: () => void;
 }
+
+/** By announcement: who looks something up on another page finds the form as they left it. */
+const edited = new Map<string, EditedSettings>();
+forgetWithAccess(() => edited.clear());
 
 /** The form, which takes over what arrives from other devices while it is open. */
 export function useSettingsEditing(announcement: NostrEvent): SettingsEditing {
-  const [state, setState] = useState(() => ({
-    basis: announcement,
-    form: settingsFormOf(announcement),
-    conflicts: [] as readonly SettingsField[],
-  }));
+  const address = announcementCoordinate(announcement);
+  const [state, setState] = useState<EditedSettings>(
+    () =>
+      edited.get(address) ?? {
+        basis: announcement,
+        form: settingsFormOf(announcement),
+        conflicts: [],
+        roster: { invited: [], removed: [] },
+        branch: undefined,
+      },
+  );
   const upstream = useUpstreamField(state.form.upstream);
   const form = { ...state.form, upstream: upstream.upstream };
   const fill = (next: SettingsForm) => {
@@ -39,15 +64,20 @@ export function useSettingsEditing(announcement: NostrEvent): SettingsEditing {
   } else if (announcement !== state.basis) {
     const merged = mergeSettings(settingsFormOf(state.basis), form, settingsFormOf(announcement));
     setState({
+      ...state,
       basis: announcement,
       form: fill(merged.form),
       conflicts: [...new Set([...state.conflicts, ...merged.conflicts])],
     });
   }
+  const isOver = useRef(false);
+  useEffect(() => {
+    if (!isOver.current) edited.set(address, { ...state, form });
+  });
   return {
+    ...state,
     form,
     upstream,
-    conflicts: state.conflicts,
     change: (changes) => setState((current) => ({ ...current, form: { ...current.form, ...changes } })),
     settle: (field, version) => {
       const newer = settingsFormOf(announcement);
@@ -56,6 +86,12 @@ export function useSettingsEditing(announcement: NostrEvent): SettingsEditing {
         form: version === "newer" ? fill({ ...form, [field]: newer[field] }) : form,
         conflicts: state.conflicts.filter((other) => other !== field),
       });
+    },
+    stage: (roster) => setState((current) => ({ ...current, roster })),
+    chooseBranch: (branch) => setState((current) => ({ ...current, branch })),
+    forget: () => {
+      isOver.current = true;
+      edited.delete(address);
     },
   };
 }

@@ -1,5 +1,5 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { useMemo, useState } from "react";
+import { useMemo } from "react";
 import { mayEditRoster } from "@/admin/membership/own-list";
 import { useRepositoryMembershipMutation } from "@/admin/membership/use-membership-mutation";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -7,11 +7,10 @@ import { upstreamMatchesRepo } from "@/events/repository/upstreams";
 import { branchName } from "@/lib/ref-name";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
+import { useDefaultBranch } from "@/repo/use-default-branch";
 import { announcementFields, changedFields, isInfrastructureComplete, settingsFormOf } from "./settings-form";
-import { type StagedRoster, stillToDo } from "./staged-roster";
+import { stillToDo } from "./staged-roster";
 import type { SettingsEditing } from "./use-settings-editing";
-
-const NOBODY: StagedRoster = { invited: [], removed: [] };
 
 export interface OwnRepository {
   resolved: ResolvedRepository;
@@ -23,7 +22,7 @@ export interface OwnRepository {
 /** What a maintainer has changed of the fields, the roster and the default branch, and whether it can be saved like this. */
 export function useUnsavedSettings(
   { resolved, repo, announcement }: OwnRepository,
-  { form, upstream, conflicts }: SettingsEditing,
+  { form, upstream, conflicts, roster, branch: chosenBranch }: SettingsEditing,
 ) {
   const { repoState, stateReading } = useRepoState();
   const membership = useRepositoryMembershipMutation(resolved, useRepoContext().git);
@@ -36,16 +35,14 @@ export function useUnsavedSettings(
   const written = isOwnUpstream ? { ...form, upstream: saved.upstream } : form;
   const hasNewFields = changedFields(saved, written).length > 0;
 
-  const [chosenRoster, stage] = useState(NOBODY);
-  const staged = useMemo(() => stillToDo(chosenRoster, repo), [chosenRoster, repo]);
+  const staged = useMemo(() => stillToDo(roster, repo), [roster, repo]);
   const hasNewRoster = staged.invited.length + staged.removed.length > 0;
 
-  const [chosenBranch, chooseBranch] = useState<string>();
   const branches = repoState
     ? repoState.refs.flatMap(({ name }) => branchName(name) ?? []).sort()
     : repoState;
-  const headBranch = repoState?.headBranch;
-  const branch = chosenBranch ?? headBranch ?? branches?.[0] ?? "";
+  const { defaultBranchName: headBranch } = useDefaultBranch();
+  const branch = chosenBranch ?? headBranch ?? "";
   const hasNewBranch = chosenBranch !== undefined && chosenBranch !== headBranch;
 
   const mayPublishFields = form.name.trim() !== "" && isInfrastructureComplete(form);
@@ -68,11 +65,9 @@ export function useUnsavedSettings(
     saved,
     isOwnUpstream,
     staged,
-    stage,
     branches,
     headBranch,
     branch,
-    chooseBranch,
     isReady,
     changes: () => ({
       fields: hasNewFields ? announcementFields(announcement, form, repo.cloneUrls) : undefined,
