@@ -170,60 +170,87 @@ export const journeys: Journeys = {
     });
   },
 
-  "a save first asks whether it may overwrite what relays hold that can't be read": async ({
+  "with one of two servers slow or down, whatever is saved goes through at the first press": async ({
     world,
     visitor,
   }) => {
-    const current = newest(world, 30617, ada);
-    const declared = current.tags.find(([name]) => name === "relays")?.slice(1) ?? [];
-    const [, ...others] = declared.map((address) => world.relay(address));
-    const onThePhone = ada.sign({
-      ...current,
-      created_at: Math.floor(Date.now() / 1000) - 10,
-      tags: current.tags.map((tag) => (tag[0] === "description" ? [tag[0], "Changed on the phone"] : tag)),
-    });
-    const setDown = (down: boolean) => {
-      for (const relay of others) relay.down = down;
-    };
-    for (const relay of others) relay.publish(onThePhone);
-    setDown(true);
-
+    const [, server] = world.graspServers;
+    assert(server);
+    server.relay.conduct.endOfStoredAfter = 60_000;
     const page = await visitor({ extension: new ExtensionSigner(ada) });
-    await openSettings(page);
-    const topic = page.getByPlaceholder("Add topic…");
-    await topic.fill("berries");
-    await topic.press("Enter");
-    const save = page.getByRole("button", { name: "Save changes" });
-    await save.click();
-    await page.getByText(/may be there only, and would be overwritten/).waitFor();
-    await expectAccessible(page);
-    assert.equal(newest(world, 30617, ada).id, onThePhone.id);
-
-    setDown(false);
-    await eventually(async () =>
-      assert.equal(await page.getByLabel("Description").inputValue(), "Changed on the phone"),
-    );
-    await save.click();
-    await page.waitForURL(`**${path}/about`);
-    await eventually(() => {
-      const { tags } = newest(world, 30617, ada);
-      assert(tags.some(([, value]) => value === "Changed on the phone"));
-      assert(tags.some(([, value]) => value === "berries"));
+    await signIn(page);
+    const save = async (change: () => Promise<void>) => {
+      await page.goto(`${path}/settings`);
+      await change();
+      await page.getByRole("button", { name: "Save changes" }).click();
+      await page.waitForURL(`**${path}/about`);
+    };
+    await save(() => page.getByLabel("Description").fill("Now with berries"));
+    server.down = true;
+    server.relay.dropConnections();
+    await save(async () => {
+      await page.getByRole("button", { name: "main", exact: true }).click();
+      await page.getByRole("menuitemradio", { name: "feeds" }).click();
     });
+    await save(() => page.getByRole("checkbox", { name: server.relay.name }).click());
 
-    // Some relays never come back.
-    setDown(true);
-    for (const relay of others) relay.dropConnections();
-    await page.reload();
-    await page.goto(`${path}/settings`);
-    await page.getByLabel("Name", { exact: true }).fill("Hedgerow 2");
-    await save.click();
-    await page.getByRole("button", { name: "Save anyway" }).click();
-    await page.waitForURL(`**${path}/about`);
-    await eventually(() =>
-      assert(newest(world, 30617, ada).tags.some(([, value]) => value === "Hedgerow 2")),
-    );
+    const stranger = await visitor();
+    await stranger.goto(`${path}/about`);
+    await stranger.getByText("Now with berries").first().waitFor();
+    await stranger.goto(path);
+    await stranger.getByText("Put the whole text into the feed").first().waitFor();
   },
+
+  "what another device had saved where nobody could read is told later, and asked about before people come or go":
+    async ({ world, visitor }) => {
+      const current = newest(world, 30617, ada);
+      const declared = current.tags.find(([name]) => name === "relays")?.slice(1) ?? [];
+      const [, ...others] = declared.map((address) => world.relay(address));
+      const onThePhone = ada.sign({
+        ...current,
+        created_at: Math.floor(Date.now() / 1000) - 10,
+        tags: current.tags.map((tag) => (tag[0] === "description" ? [tag[0], "Changed on the phone"] : tag)),
+      });
+      const setDown = (down: boolean) => {
+        for (const relay of others) relay.down = down;
+      };
+      for (const relay of others) {
+        relay.publish(onThePhone);
+        relay.conduct.answerEvent = () => "silence"; // the save itself arrives there later
+      }
+      setDown(true);
+
+      const page = await visitor({ extension: new ExtensionSigner(ada) });
+      await openSettings(page);
+      const topic = page.getByPlaceholder("Add topic…");
+      await topic.fill("berries");
+      await topic.press("Enter");
+      const save = page.getByRole("button", { name: "Save changes" });
+      await save.click();
+      await page.waitForURL(`**${path}/about`);
+      setDown(false);
+      await notice(page, "The settings of hedgerow had been saved elsewhere, too").waitFor();
+      await page
+        .getByText(/Description “Changed on the phone”/)
+        .first()
+        .waitFor();
+      await expectAccessible(page);
+
+      // Some relays never come back.
+      setDown(true);
+      for (const relay of others) relay.dropConnections();
+      await page.reload();
+      await page.goto(`${path}/settings`);
+      await page.getByLabel("Add maintainers").fill(elif.npub);
+      await page.getByTitle("Stage maintainer invitation").click();
+      await save.click();
+      await page.getByText(/who was removed there would be back/).waitFor();
+      await expectAccessible(page);
+      assert(!isInvited(world));
+      await page.getByRole("button", { name: "Save anyway" }).click();
+      await page.waitForURL(`**${path}/about`);
+      await eventually(() => assert(isInvited(world)));
+    },
 
   "settings that aren't saved outlast a look at another page, and show the branch that other pages begin with":
     async ({ world, visitor }) => {

@@ -9,7 +9,7 @@ import {
 } from "applesauce-core/helpers/event";
 import { addSeenRelay } from "applesauce-core/helpers/relays";
 import { validateEvent } from "nostr-tools/pure";
-import type { Observable } from "rxjs";
+import { type Observable, Subject } from "rxjs";
 import { DeletionTombstoneManager } from "@/device/deletion-tombstones";
 import {
   addEventsToLocalCache,
@@ -90,6 +90,9 @@ function isBeyondMeasure({ kind, content, tags }: NostrEvent): boolean {
 
 /** Refuses forged events and enormous ones, and takes the copies that several relays send for one event. */
 export class ClientEventStore extends EventStore {
+  /** What arrives when a newer version is at hand, unchecked: a relay that was away may tell late what was saved there. */
+  readonly outdated$ = new Subject<NostrEvent>();
+
   /** The version at hand of the same profile, list or announcement; none for events that replace nothing. */
   versionToReplace({ kind, pubkey, tags }: Pick<NostrEvent, "kind" | "pubkey" | "tags">) {
     return isReplaceable(kind) ? this.getReplaceable(kind, pubkey, tagValue({ tags }, "d")) : undefined;
@@ -99,7 +102,10 @@ export class ClientEventStore extends EventStore {
     if (!validateEvent(event)) return null; // the toolkit reads tags before it verifies
     // The toolkit would note the relays of an outdated version on the current one.
     const current = this.versionToReplace(event);
-    if (current && isNewerEvent(current, event)) return current;
+    if (current && isNewerEvent(current, event)) {
+      this.outdated$.next(event);
+      return current;
+    }
     const held = this.getEvent(event.id);
     if (held && isExactCopy(event, held)) {
       event[verifiedSymbol] = true;

@@ -1,14 +1,6 @@
 import { GitMerge } from "lucide-react";
-import { buildUpstreamTags } from "@/events/repository/upstreams";
 import { Button } from "@/ui/controls/button";
-import { FIELD_LABELS, type SettingsField, type SettingsForm } from "./settings-form";
-
-function textOf(form: SettingsForm, field: SettingsField): string {
-  if (field === "upstream") return buildUpstreamTags([form.upstream])[0]?.[1] ?? "";
-  if (field === "customTags") return form.customTags.map((tag) => tag.join(" ")).join(", ");
-  const value = form[field];
-  return typeof value === "string" ? value : value.join(", ");
-}
+import { FIELD_LABELS, type SettingsField, type SettingsForm, settingText } from "./settings-form";
 
 interface NewerVersionNoticeProps {
   conflicts: readonly SettingsField[];
@@ -30,7 +22,7 @@ export function NewerVersionNotice({ conflicts, newer, onSettle }: NewerVersionN
         {conflicts.map((field) => (
           <li key={field} className="flex flex-wrap items-center gap-2">
             <span className="min-w-0 flex-1 basis-60">
-              {FIELD_LABELS[field]} is now <q className="wrap-anywhere">{textOf(newer, field)}</q>
+              {FIELD_LABELS[field]} is now <q className="wrap-anywhere">{settingText(newer, field)}</q>
             </span>
             <Button size="sm" variant="outline" onClick={() => onSettle(field, "newer")}>
               Use the newer version

@@ -98,7 +98,8 @@ export async function saveRepositorySettings(
         kind,
         actorPubkey: pubkey,
         expectedEventId: expectedEventId ?? null,
-        needs: acceptsUnreadRelays ? "nothing" : "most",
+        needs: acceptsUnreadRelays ? "nothing" : roster ? "most" : "some",
+        relaysToCome: fields && listedTagValues(fields, "relays"),
       },
       async (found) => found,
     );

@@ -78,6 +78,14 @@ export function settingsFormOf(announcement: NostrEvent): SettingsForm {
   };
 }
 
+/** For people to read. */
+export function settingText(form: SettingsForm, field: SettingsField): string {
+  if (field === "upstream") return buildUpstreamTags([form.upstream])[0]?.[1] ?? "";
+  if (field === "customTags") return form.customTags.map((tag) => tag.join(" ")).join(", ");
+  const value = form[field];
+  return typeof value === "string" ? value : value.join(", ");
+}
+
 /** As it is saved: spaces around a text are no change. */
 function savedValue(form: SettingsForm, field: SettingsField): string {
   const value = form[field];

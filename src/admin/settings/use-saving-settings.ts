@@ -37,7 +37,7 @@ function wayOnAfter(failure: unknown): SaveProblem["wayOn"] {
 export function useSavingSettings(
   { resolved, repo, announcement }: OwnRepository,
   { form, forget }: SettingsEditing,
-  { membership, saved, isReady, changes }: ReturnType<typeof useUnsavedSettings>,
+  { membership, isReady, changes }: ReturnType<typeof useUnsavedSettings>,
   /** Gives a text that was typed and not added to anything, if there is one. */
   findLeftText: () => string | undefined,
 ) {
@@ -72,8 +72,7 @@ export function useSavingSettings(
     try {
       const changed = changes();
       await saveAndFollow(() => saveRepositorySettings(page, { ...changed, acceptsUnreadRelays }), {
-        ...{ repo, pubkey, before: saved, saved: form },
-        branch: changed.branch,
+        ...{ repo, announcement, saved: form, branch: changed.branch },
       });
       forget();
       if (isStillHere()) navigate(`${basePath}/about`);

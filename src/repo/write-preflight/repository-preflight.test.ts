@@ -117,8 +117,10 @@ it("writes nothing unasked while no relay tells the current state, and asks agai
     "Couldn't finish checking the latest repository announcement and state. Relay checks: 1 disconnected. Retry to check again.",
   );
   const settings = { kind: 30617, expectedEventId: announce(ada).id };
-  await expect(write({ ...settings, needs: "most" }).done).rejects.toThrow(UnreadRelaysError);
+  for (const needs of ["most", "some"] as const)
+    await expect(write({ ...settings, needs }).done).rejects.toThrow(UnreadRelaysError);
   await write({ ...settings, needs: "nothing" }).done; // it may never come back
+  await write({ ...settings, needs: "most", relaysToCome: ["wss://relay.example"] }).done;
 
   const before = current.value?.replaceableProgress;
   relay.relay.down = false;

@@ -23,10 +23,13 @@ export interface ReplaceableWriteRequest {
   readonly expectedEventId: string | null;
   /**
    * How much of the repository has to be read before. What another device saved may be on a single relay, so settings
-   * need "most" of the person's relays, and otherwise fail with an `UnreadRelaysError`. "nothing" is for who saves all the
-   * same: relays may be gone for good. For branches "one" relay is enough, since git servers tell of newer commits.
+   * wait for most of the person's relays. Where roles are written, they need "most"; all else goes on with "some" that
+   * answer in time. Without these they fail with an `UnreadRelaysError`. "nothing" is for who saves all the same: relays may
+   * be gone for good. For branches "one" relay is enough, since git servers tell of newer commits.
    */
-  readonly needs?: "most" | "one" | "nothing";
+  readonly needs?: "most" | "some" | "one" | "nothing";
+  /** Those that the new version of an announcement names: nobody waits for one that it takes off the list. */
+  readonly relaysToCome?: readonly string[] | undefined;
   /** Keeps other writes away until this one is done. */
   readonly holdWriteWindow?: boolean;
 }
@@ -48,13 +51,18 @@ function repositoryWriteRelays({ repo, repoRelayGroup }: ResolvedRepository): st
   return repo.isPrivate || declared.length === 0 ? normalizeRelayUrlList(repoRelayGroup.value) : declared;
 }
 
-/** Of these the ones that the person's own announcement names: every version of it is sent there. */
-function ownWriteRelays(resolved: ResolvedRepository, pubkey: string): string[] {
-  const own = resolved.repo.discoveredAnnouncements.find((announcement) => announcement.pubkey === pubkey);
+/** Of these the ones that the person's own announcement names, and goes on naming: every version of it is sent there. */
+function ownWriteRelays(
+  resolved: ResolvedRepository,
+  { actorPubkey, relaysToCome }: ReplaceableWriteRequest,
+): string[] {
+  const own = resolved.repo.discoveredAnnouncements.find(({ pubkey }) => pubkey === actorPubkey);
   const named = new Set(own && normalizeRelayUrlList(getRepoRelays(own)));
   const relays = repositoryWriteRelays(resolved);
   const ownRelays = relays.filter((relay) => named.has(relay));
-  return ownRelays.length > 0 ? ownRelays : relays;
+  if (ownRelays.length === 0) return relays;
+  const staying = relaysToCome && normalizeRelayUrlList(relaysToCome);
+  return staying ? ownRelays.filter((relay) => staying.includes(relay)) : ownRelays;
 }
 
 /** The repository as it is now: what relays have told, maintainers and candidates are replaced while a check waits. */
@@ -111,26 +119,31 @@ async function waitForRelays(
 
 /** People have to decide whether to go on without these relays. */
 export class UnreadRelaysError extends Error {
-  constructor(relays: readonly string[]) {
+  constructor(relays: readonly string[], needs: ReplaceableWriteRequest["needs"]) {
+    const consequence = needs === "most" ? ": who was removed there would be back" : "";
     super(
-      `These relays could not be read: ${relays.map(relayDisplayText).join(", ")}. What was saved on another device may be there only, and would be overwritten: who was removed there would be back. If one is gone for good, take it off the list.`,
+      `These relays could not be read: ${relays.map(relayDisplayText).join(", ")}. What was saved on another device may be there only, and would be overwritten${consequence}. If one is gone for good, take it off the list.`,
     );
   }
 }
 
-async function waitForMostRelays(current: CurrentRepository, pubkey: string): Promise<void> {
+async function waitForOwnRelays(current: CurrentRepository, request: ReplaceableWriteRequest): Promise<void> {
+  const getSnapshot = () => {
+    const resolved = getRepository(current);
+    return { relays: ownWriteRelays(resolved, request), progress: resolved.replaceableProgress };
+  };
   await waitUntil({
     timeoutMs: PATIENCE_MS,
-    getSnapshot: () => {
-      const resolved = getRepository(current);
-      return { relays: ownWriteRelays(resolved, pubkey), progress: resolved.replaceableProgress };
-    },
+    getSnapshot,
     assess: ({ relays, progress }) => ({
       ...assessRelays(progress, (counts) => isMost(relays.filter(counts).length, relays.length)),
       unread: relays.filter((relay) => !progress.isUpToDate(relay)),
     }),
     changes: ({ progress }) => merge(progress.changes$, current.pipe(skip(1))),
-    error: ({ unread }) => new UnreadRelaysError(unread),
+    error: ({ unread }) => new UnreadRelaysError(unread, request.needs),
+  }).catch((error: unknown) => {
+    const { relays, progress } = getSnapshot();
+    if (request.needs === "most" || !relays.some(progress.isUpToDate)) throw error;
   });
 }
 
@@ -140,10 +153,11 @@ async function waitForMostRelays(current: CurrentRepository, pubkey: string): Pr
  */
 export async function runRepositoryPreflight<Result>(
   current: CurrentRepository,
-  { kind, actorPubkey, expectedEventId, needs = "one", holdWriteWindow = false }: ReplaceableWriteRequest,
+  request: ReplaceableWriteRequest,
   write: (checked: CheckedReplaceables) => Promise<Result>,
   onNoDeclaredRelay: () => void,
 ): Promise<Result> {
+  const { kind, actorPubkey, expectedEventId, relaysToCome, holdWriteWindow = false } = request;
   const { repo, replaceableWriteWindow, readAllStates } = getRepository(current);
   const refuseDuringOtherWrite = () => {
     if (replaceableWriteWindow.isHeld()) {
@@ -159,7 +173,9 @@ export async function runRepositoryPreflight<Result>(
   const winner = () =>
     currentReplaceableEvent(kind, actorPubkey, identifier, getRepository(current).repo.confirmedMaintainers);
 
-  if (needs === "most") await waitForMostRelays(current, actorPubkey);
+  const isMovingAway = relaysToCome && ownWriteRelays(getRepository(current), request).length === 0;
+  const needs = isMovingAway ? "nothing" : (request.needs ?? "one");
+  if (needs === "most" || needs === "some") await waitForOwnRelays(current, request);
   let deadline = Date.now() + PATIENCE_MS;
   const read = async (candidateId?: string) =>
     needs === "nothing"
