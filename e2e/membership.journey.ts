@@ -1,3 +1,4 @@
+import { noteEncode } from "nostr-tools/nip19";
 import type { NostrEvent } from "nostr-tools/pure";
 import type { Page } from "playwright-core";
 import { DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
@@ -369,6 +370,79 @@ export const journeys: Journeys = {
     await joining.goto(`/${ben.npub}/reedbed/settings/advanced`);
     await chooseLead(joining, "Ben Achterberg leads");
     await joining.getByText("Replacement published.").waitFor();
+  },
+
+  "a contributor accepts an invitation beside their open pull request, and its branch stays": async ({
+    world,
+    visitor,
+  }) => {
+    const [server] = world.graspServers;
+    assert(server);
+    const copy = `${elif.npub}/hedgerow.git`;
+    const folder = await server.git.repository(copy);
+    const original = await server.git.repository(`${ada.npub}/hedgerow.git`);
+    await git(folder, ["fetch", "-q", original, "main:main"]);
+    const change = "committer Elif <elif@people.example> 1700000000 +0000\ndata 14\nLink the feeds\n";
+    await git(folder, ["fast-import", "--quiet"], {
+      input: `commit refs/heads/atom-links\n${change}from refs/heads/main\nM 644 inline ATOM\ndata 5\nfeeds\n`,
+    });
+    const [main, tip] = (await git(folder, ["rev-parse", "main", "atom-links"])).split("\n");
+    assert(main && tip);
+    const cloneUrl = `https://${server.relay.name}/${copy}`;
+    const ofElif = [
+      {
+        kind: 30617,
+        tags: [
+          ["d", "hedgerow"],
+          ["clone", cloneUrl],
+          ["relays", `wss://${server.relay.name}`],
+          ["M", elif.pubkey, `${now() - 9000}`],
+          ["maintainers", elif.pubkey],
+        ],
+      },
+      {
+        kind: 30618,
+        tags: [
+          ["d", "hedgerow"],
+          ["refs/heads/main", main],
+          ["refs/heads/atom-links", tip],
+          ["HEAD", "ref: refs/heads/main"],
+        ],
+      },
+    ];
+    for (const event of ofElif) await server.relay.take(elif.sign({ ...event, created_at: now() - 9000 }));
+    const pullRequest = elif.sign({
+      kind: 1618,
+      tags: [
+        ["a", `30617:${ada.pubkey}:hedgerow`],
+        ["p", ada.pubkey],
+        ["subject", "Link the feeds"],
+        ["c", tip],
+        ["clone", cloneUrl],
+        ["merge-base", main],
+      ],
+    });
+    server.relay.publish(pullRequest);
+    invite(world);
+    const pullRequestPath = `${path}/prs/${noteEncode(pullRequest.id)}`;
+    const page = await visitor({ extension: new ExtensionSigner(elif) });
+    await signIn(page);
+    await page.goto(pullRequestPath);
+    await expectAccessible(page);
+    await page.getByRole("button", { name: "Accept invitation" }).click();
+    await notice(page, "Acceptance published").waitFor();
+    assert.equal(await git(folder, ["rev-parse", "atom-links"]), tip);
+
+    const maintainer = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(maintainer);
+    await maintainer.goto(pullRequestPath);
+    await maintainer.getByRole("button", { name: "Merge", exact: true }).click();
+    await maintainer.getByRole("button", { name: "Confirm merge" }).click();
+    await maintainer.getByText("PR merged into main").waitFor();
+    const stranger = await visitor();
+    await stranger.goto(`${path}/branches`);
+    await stranger.getByRole("link", { name: "atom-links", exact: true }).waitFor();
+    await eventually(async () => assert.equal(await git(original, ["rev-parse", "atom-links"]), tip));
   },
 
   "somebody accepts an invitation, and the repository's relays and their git servers know": async ({

@@ -14,7 +14,7 @@ import {
 import { announcementsOfMaintainers, speakingAnnouncement } from "@/events/authority/speaking-announcement";
 import { getRepoCloneUrls, getRepoRelays } from "@/events/repository/announcement";
 import { buildAnnouncementWithRoles, MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
-import { isGraspCloneUrl } from "@/lib/grasp-clone-url";
+import { getGraspCloneUrlNpub, isGraspCloneUrl } from "@/lib/grasp-clone-url";
 import { type GraspServiceEndpoint, graspCloneUrl } from "@/lib/grasp-service-address";
 import { replacementTime } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
@@ -55,13 +55,17 @@ export function buildAcceptanceAnnouncement(acceptance: Acceptance, now: number)
   );
 }
 
-/** Where the new maintainer's copy is kept: on the repository's GRASP servers, under their own name. */
+/**
+ * Where the new maintainer's copy is kept: on the repository's GRASP servers, under their own name, and where it was before,
+ * since branches may be there that are nowhere else.
+ */
 function ownServers({ view, own, invitee, graspServers }: Acceptance, source: NostrEvent): string[][] {
   const npub = npubEncode(invitee);
+  const isOfOther = (url: string) => isGraspCloneUrl(url) && getGraspCloneUrlNpub(url) !== npub;
   const identifier = encodeURIComponent(view.identifier);
   const cloneUrls = unique([
     ...graspServers.map(({ serviceAddress }) => graspCloneUrl(serviceAddress, npub, identifier)),
-    ...(own ? getRepoCloneUrls(own).filter((url) => !isGraspCloneUrl(url)) : []),
+    ...(own ? getRepoCloneUrls(own).filter((url) => !isOfOther(url)) : []),
   ]);
   const relays = unique([
     ...graspServers.map(({ wsUrl }) => wsUrl),

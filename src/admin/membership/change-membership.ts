@@ -11,7 +11,7 @@ import { sameTexts } from "@/events/authority/speaking-announcement";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { newestStateOf, type StandingBranches } from "@/events/repository/counting-state";
-import { RepositoryState } from "@/events/repository/state-event";
+import { getStateRefs } from "@/events/repository/state-event";
 import { openGitServers } from "@/git/access/open-git-servers";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
 import { readRefsAfterMove } from "@/git/push/refs-on-servers";
@@ -37,14 +37,10 @@ import { matchesMembershipExpectation } from "./membership-outcome";
 import { type MembershipPlan, preflightMembershipIntent } from "./membership-preflight";
 import { copyToChange } from "./own-list";
 import { addPendingChange, pendingChangeOf, pendingChanges } from "./pending-changes";
-import {
-  probeStateCommitsAvailable,
-  readBackPublishedAnnouncement,
-  refuseToDropOwnBranches,
-} from "./publication-checks";
+import { probeStateCommitsAvailable, readBackPublishedAnnouncement } from "./publication-checks";
 import { loadMembershipRelayView, type MembershipRelayView } from "./relay-view";
 import { rosterChangeOf } from "./roster-role-tags";
-import { branchesToTakeOver, takeOverBranches } from "./take-over-branches";
+import { branchesToTakeOver, findBranchesOfJoining, takeOverBranches } from "./take-over-branches";
 
 const ACKNOWLEDGEMENT_LIMIT_MS = 15_000;
 
@@ -85,27 +81,29 @@ export async function changeMembership(
     openGitServers(cloneUrls, isPrivate, account, signal);
   const { toSign } = plan;
   const restored = options.restoresBranches ? toSign?.older : undefined;
-  const signedLast = restored ?? latest;
-  const standing = signedLast && new RepositoryState(signedLast);
-  await probeStateCommitsAvailable(standing, plan.after.cloneUrls, openServers);
-  if (standing)
-    await refuseToDropOwnBranches(
-      { ...known, after: plan.after, standing, actor: account.pubkey },
-      openServers,
-    );
+  const { confirmedMaintainers, cloneUrls } = plan.after;
+  const maySign = confirmedMaintainers.includes(account.pubkey);
+  const { kept } =
+    maySign && !restored ? await readRefsAfterMove(known.view, latest, cloneUrls, openServers) : { kept: [] };
+  const state = restored ?? latest;
+  const standing = state ? getStateRefs(state) : [];
+  const brought =
+    maySign && state
+      ? await findBranchesOfJoining(known, plan.after, [...standing, ...kept], openServers)
+      : [];
+  await probeStateCommitsAvailable({ refs: [...standing, ...brought] }, cloneUrls, openServers);
   const delivery = deliveryRelays(known, plan, isPrivate);
 
-  const findBranches = async (): Promise<StandingBranches | undefined> => {
-    const { confirmedMaintainers, cloneUrls } = plan.after;
-    if (!confirmedMaintainers.includes(account.pubkey)) return undefined;
-    if (restored && toSign)
-      return { state: restored, elsewhere: [], rival: isDatedAhead(toSign.state) ? undefined : toSign.state };
-    const { kept } = await readRefsAfterMove(known.view, latest, cloneUrls, openServers);
+  const elsewhere = [...kept, ...brought];
+  const rival = toSign && isDatedAhead(toSign.state) ? undefined : toSign?.state;
+  const standingAfter = (): StandingBranches | undefined => {
+    if (!maySign) return undefined;
+    if (restored) return { state: restored, elsewhere, rival };
     return toSign
-      ? { ...toSign, elsewhere: kept }
-      : branchesToTakeOver(known.view, account.pubkey, latest, kept, cloneUrls);
+      ? { ...toSign, elsewhere }
+      : branchesToTakeOver(known.view, account.pubkey, latest, elsewhere, cloneUrls);
   };
-  const branches = await findBranches();
+  const branches = standingAfter();
   const signed = await refuseUnsigned(() => account.signer.signEvent(plan.template));
   // Approving may take a minute, in which another window or device changed the same announcement.
   const refuseIfChanged = () => {

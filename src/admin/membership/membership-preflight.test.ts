@@ -1,3 +1,4 @@
+import { npubEncode } from "nostr-tools/nip19";
 import type { NostrEvent } from "nostr-tools/pure";
 import { describe, expect, it, test } from "vitest";
 import { maintainersProjection } from "@/events/authority/announcement-roles";
@@ -70,6 +71,17 @@ test("a change is judged where it is made: in the person's own copy, or that of 
   const accept = { type: "accept" } as const;
   const copy = copyToChange(repositoryOf(A, ...repository.events), D, accept);
   expect(repository.change(D, accept, 5000, copy.selectedMaintainer)).toContain("M C 5000 | m D 5000");
+});
+
+test("whoever accepts keeps their copy where it was: it may have branches that are nowhere else", () => {
+  const clone = ["clone", `https://own.example/${npubEncode(B)}/docs.git`];
+  const own = announcement(B, `M B | ${clone.join(" ")}`);
+  const { template } = new Announcements([announcement(A, "M A | m B"), own]).plan(
+    B,
+    { type: "accept" },
+    5000,
+  );
+  expect(template.tags).toContainEqual(clone);
 });
 
 test("who has left one lead accepts the invitation of another, though the first one still lists them", () => {

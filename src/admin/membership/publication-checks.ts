@@ -5,28 +5,25 @@ import {
   RepositoryMembershipMutationRefusal,
   refuseMembershipMutation,
 } from "@/events/authority/membership-refusal";
-import type { RepositoryView } from "@/events/authority/repository-view";
-import type { RepositoryState } from "@/events/repository/state-event";
+import type { PlacedRef } from "@/events/repository/state-event";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
-import { findOwnBranches } from "@/git/push/refs-on-servers";
 import { shortRefName } from "@/lib/ref-name";
-import { unique, without } from "@/lib/sets";
+import { unique } from "@/lib/sets";
 import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
-import type { MembershipSituation } from "./membership-replacement";
 import { queryRelaysUntilDeadline } from "./relay-view";
 
 const COMMIT_PROBE_LIMIT_MS = 15_000;
 
 /** Refuses a change after which some signed branch or tag could be fetched from nowhere. */
 export async function probeStateCommitsAvailable(
-  state: RepositoryState | null | undefined,
+  state: { readonly refs: readonly PlacedRef[] } | undefined,
   cloneUrls: readonly string[],
   openServers: OpenServers,
   /** Somebody takes git servers off the list, which still have all of it. */
   isMove = false,
 ): Promise<void> {
-  if (!state?.hasRefs) return;
+  if (!state?.refs.length) return;
   const signal = AbortSignal.timeout(COMMIT_PROBE_LIMIT_MS);
   let problem: string | undefined;
   let pool: GitServerPool | undefined;
@@ -57,36 +54,6 @@ export async function probeStateCommitsAvailable(
         ? `The git servers that would be left don’t have all branches and tags (${problem}), so nothing was changed. Keep the old servers on the list, save, and push. Once the new ones have everything, take the old ones off.`
         : `Not all signed branches can be fetched from the git servers (${problem}), so nothing was changed. Try again when the servers answer. If they don’t have it, a maintainer has to push it there, or to delete it with git.`,
     );
-}
-
-interface Change extends Pick<MembershipSituation, "view" | "announcements" | "states"> {
-  readonly actor: string;
-  readonly after: RepositoryView;
-  /** The branches of the repository. */
-  readonly standing: RepositoryState;
-}
-
-/**
- * The git servers of who joins follow the repository from then on, and drop what it doesn't have. Somebody whose own
- * announcement still names the lead joins as soon as they are invited.
- */
-export async function refuseToDropOwnBranches(
-  { view, announcements, states, actor, after, standing }: Change,
-  openServers: OpenServers,
-): Promise<void> {
-  const joining = without(after.confirmedMaintainers, view.confirmedMaintainers);
-  for (const own of announcements.filter(({ pubkey }) => joining.includes(pubkey))) {
-    const signed = states.find(({ pubkey }) => pubkey === own.pubkey);
-    const { onlyThere } = await findOwnBranches(own, signed, standing.refs, view.cloneUrls, openServers);
-    if (onlyThere.length === 0) continue;
-    const names = unique(onlyThere.map(({ name }) => shortRefName(name))).join(", ");
-    refuseMembershipMutation(
-      "unsupported_existing_state",
-      own.pubkey === actor
-        ? `Your git server has branches or tags that are nowhere else, and would drop them: ${names}. Propose them here as a pull request first, or delete them there.`
-        : `The git server of ${own.pubkey} has branches or tags that are nowhere else, and would drop them: ${names}. Ask them to propose these here as a pull request first, or to delete them there.`,
-    );
-  }
 }
 
 /** The event as one of the relays that take it gives it back: an acknowledgement alone proves little. */

@@ -1,4 +1,5 @@
 import "fake-indexeddb/auto";
+import { npubEncode } from "nostr-tools/nip19";
 import { expect, test, vi } from "vitest";
 import { A, announcement, B, C, D, repositoryOf } from "@/events/authority/test-announcements";
 import { repoCoordinate } from "@/events/coordinates";
@@ -7,9 +8,10 @@ import { sampleEvent } from "@/events/sample-event";
 import { openSampleServers } from "@/git/pool/sample-servers";
 import { readRefsAfterMove } from "@/git/push/refs-on-servers";
 import { isNewerEvent, unixNow } from "@/lib/newest-first";
+import type { RefName } from "@/lib/ref-name";
 import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
 import { person } from "../../../world/people";
-import { branchesToTakeOver, takeOverBranches } from "./take-over-branches";
+import { branchesToTakeOver, findBranchesOfJoining, takeOverBranches } from "./take-over-branches";
 
 const [ada, ben] = [person("ada"), person("ben")];
 const ofAda = repoCoordinate(ada.pubkey, "docs");
@@ -112,4 +114,22 @@ test("who belongs here only through a colleague keeps on their own git server wh
   expect(repo.confirmedMaintainers).toContain(B);
   expect(branchesToTakeOver(repo, B, merged, [], repo.cloneUrls)?.state).toBe(merged);
   expect(branchesToTakeOver(repo, D, merged, [], repo.cloneUrls)).toBeUndefined();
+});
+
+test("what only the git server of who joins has comes along, under another name where the repository has its own", async () => {
+  const ofBen = `https://b.example/${npubEncode(B)}/docs.git`;
+  const own = announcement(B, `M A | m B | clone ${ofBen}`);
+  const openServers = openSampleServers({
+    refsAt: () => ({ "refs/heads/main": "2" }),
+    hasCommit: (url) => url === ofBen,
+  });
+  const broughtBeside = (name: RefName) =>
+    findBranchesOfJoining(
+      { view: repositoryOf(A, announcement(A, "M A")), announcements: [own], states: [] },
+      repositoryOf(A, announcement(A, "M A | m B"), own),
+      [{ name, commitId: "1" }],
+      openServers,
+    );
+  expect(await broughtBeside("refs/heads/dev")).toEqual([{ name: "refs/heads/main", commitId: "2" }]);
+  expect(await broughtBeside("refs/heads/main")).toEqual([{ name: "refs/heads/main-2", commitId: "2" }]);
 });

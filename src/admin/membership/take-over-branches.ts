@@ -5,12 +5,16 @@ import { repoCoordinate } from "@/events/coordinates";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
 import type { StandingBranches } from "@/events/repository/counting-state";
 import { type PlacedRef, RepositoryStateFactory } from "@/events/repository/state-event";
+import { shortCommitId } from "@/git/objects/commit-ids";
+import type { OpenServers } from "@/git/push/read-refs-to-keep";
+import { findOwnBranches } from "@/git/push/refs-on-servers";
 import type { Action } from "@/identity/accounts/action-runner";
 import { isDatedAhead } from "@/lib/newest-first";
 import { unique, without } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import { replaceEvent } from "@/nostr/read-before-write/replace-event";
+import type { MembershipSituation } from "./membership-replacement";
 
 /**
  * What somebody signs before their new announcement. With each one git servers look again at whose branches count, and go back
@@ -33,6 +37,31 @@ export function branchesToTakeOver(
   return elsewhere.length > 0 || (isOfColleague && isServerNew) || isUnknownThere
     ? { state: latest, elsewhere, rival: latest }
     : undefined;
+}
+
+/**
+ * Branches and tags that only the git servers of who joins have: these follow the repository from then on, and drop what it
+ * doesn't name. Where it has others under such a name, the commit is added to it. Somebody whose own announcement still names
+ * the lead joins as soon as they are invited.
+ */
+export async function findBranchesOfJoining(
+  { view, announcements, states }: Pick<MembershipSituation, "view" | "announcements" | "states">,
+  after: RepositoryView,
+  standing: readonly PlacedRef[],
+  openServers: OpenServers,
+): Promise<PlacedRef[]> {
+  const joining = without(after.confirmedMaintainers, view.confirmedMaintainers);
+  const brought: PlacedRef[] = [];
+  for (const own of announcements.filter(({ pubkey }) => joining.includes(pubkey))) {
+    const signed = states.find(({ pubkey }) => pubkey === own.pubkey);
+    const { onlyThere } = await findOwnBranches(own, signed, standing, view.cloneUrls, openServers);
+    for (const ref of onlyThere) {
+      const isTaken = [...standing, ...brought].some(({ name }) => name === ref.name);
+      const name = `refs/${ref.name.slice("refs/".length)}-${shortCommitId(ref.commitId)}` as const;
+      brought.push(isTaken ? { ...ref, name } : ref);
+    }
+  }
+  return brought;
 }
 
 /** Signs the branches as they stand, which only counted because of somebody who goes. */

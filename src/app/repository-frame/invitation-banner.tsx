@@ -45,7 +45,8 @@ export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProp
           {isInvited && hasCopy && !isBlocked && (
             <p className="text-muted">
               Once you accept, your own copy takes on the name, description, branches and tags of this
-              repository, and its lead decides who may change them.
+              repository, and its lead decides who may change them. Branches and tags that only you have are
+              added to the repository.
             </p>
           )}
           {isInvited && mendedSelfDefer && (
