@@ -3,7 +3,7 @@ import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import type { Filter } from "applesauce-core/helpers/filter";
 import { combineLatest, distinctUntilChanged, from, map, type Observable, of, switchMap } from "rxjs";
 import { gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
-import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
+import { decodeRepoCoordinate, type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
 import {
   CI_COORDINATOR_ADVERTISEMENT_KIND,
   CI_PROVIDER_ADVERTISEMENT_KIND,
@@ -20,6 +20,7 @@ import { pageDrawn } from "@/lib/page-drawn";
 import { sameStringList, sortedUnique } from "@/lib/sets";
 import { slicesOf } from "@/lib/slices";
 import { eventStore } from "@/nostr/event-store";
+import { mailboxesAreSearched, watchOutboxesOf } from "@/nostr/loaders/find-mailboxes";
 import { relayPool } from "@/nostr/relay-pool";
 import { observeRelayGroupUrls, RepoRelayGroupModel } from "@/nostr/repository-relay-group";
 import type { AdditiveFilterChunk } from "@/nostr/subscriptions/filter-chunks";
@@ -115,20 +116,43 @@ export function loadCoordinatorStatusAndControlEvents(
     chunk(`status:${coordinate}`, { kinds: [CI_REPOSITORY_STATUS_KIND], "#a": [coordinate] }),
   );
   const controls = sortedUnique(maintainers).map((maintainer) => ({
-    ...chunk(`control:${maintainer} ${repositories}`, {
-      kinds: SERVICE_CONTROL_KINDS,
-      authors: [maintainer],
-      "#a": repositories,
-    }),
+    ...chunk(`control:${maintainer} ${repositories}`, serviceControlsOf(repositories, [maintainer])),
     allPages: true, // a request from long ago may still hold
   }));
-  return getChunkedQuery(
+  const here$ = getChunkedQuery(
     statusQueries,
     place ?? "",
     () => watchRepositoryRelays(place),
     [...statuses, ...controls],
     ciEventSink,
   );
+  return alsoFromPublishers(here$, repositories, maintainers);
+}
+
+const publisherQueries = new Map<string, Reading$>();
+
+/**
+ * What maintainers asked of CI services is also where they publish, and only there when the repository has moved to other
+ * relays. People list some that are long gone, so the repository's own tell whether anything was left unread.
+ */
+function alsoFromPublishers(here$: Reading$, coordinates: Coordinates, maintainers: Pubkeys): Reading$ {
+  const owners = repositoryOwners(coordinates);
+  const elsewhere$ = getSharedQuery(publisherQueries, keyOf(coordinates, maintainers), () => {
+    const filters = [serviceControlsOf(coordinates, maintainers)];
+    const outboxes$ = watchOutboxesOf(owners);
+    return combineLatest([
+      readFromRelays(relayPool, outboxes$, filters, ciEventSink, { paginate: true }),
+      mailboxesAreSearched(owners),
+    ]).pipe(map(([reading, areSearched]) => (areSearched ? reading : "loading")));
+  });
+  return combineLatest([here$, elsewhere$]).pipe(
+    map(([here, elsewhere]) => (elsewhere === "loading" ? elsewhere : here)),
+    distinctUntilChanged(),
+  );
+}
+
+function serviceControlsOf(coordinates: Coordinates, maintainers: Pubkeys): Filter {
+  return { kinds: SERVICE_CONTROL_KINDS, authors: [...maintainers], "#a": [...coordinates] };
 }
 
 const outcomeQueries = new Map<string, ChunkedQuery>();
@@ -178,10 +202,11 @@ export function loadServiceControls(
   maintainers: Pubkeys,
   relays: Relays,
 ): Reading$ {
-  const filter = { kinds: SERVICE_CONTROL_KINDS, authors: [...maintainers], "#a": [...coordinates] };
-  return getSharedQuery(controlQueries, keyOf(coordinates, maintainers, relays), () =>
-    readFromRelays(relayPool, relays, [filter], ciEventSink, { paginate: true }),
+  const filters = [serviceControlsOf(coordinates, maintainers)];
+  const here$ = getSharedQuery(controlQueries, keyOf(coordinates, maintainers, relays), () =>
+    readFromRelays(relayPool, relays, filters, ciEventSink, { paginate: true }),
   );
+  return alsoFromPublishers(here$, coordinates, maintainers);
 }
 
 /** Relays refuse requests that are too long; so many pubkeys or coordinates make some 40 KB. */

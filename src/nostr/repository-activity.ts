@@ -63,13 +63,16 @@ function repoMetaChunk(coordinate: RepoCoordinate): AdditiveFilterChunk {
   return { key: `meta:${coordinate}`, filters, deltaSafe: true };
 }
 
-/** The applications that a person publishes for it. */
-function repoAppChunk(pubkey: string, coordinate: RepoCoordinate): AdditiveFilterChunk {
-  return {
-    key: `app:${pubkey}:${coordinate}`,
-    filters: [{ kinds: [SOFTWARE_APPLICATION_KIND], authors: [pubkey], "#a": [coordinate] }],
-    deltaSafe: true,
-  };
+/** The applications that its people publish for it. */
+function repoAppChunks(coordinates: readonly RepoCoordinate[]): AdditiveFilterChunk[] {
+  const owners = repositoryOwners(coordinates).sort();
+  return owners.flatMap((pubkey) =>
+    coordinates.map((coordinate) => ({
+      key: `app:${pubkey}:${coordinate}`,
+      filters: [{ kinds: [SOFTWARE_APPLICATION_KIND], authors: [pubkey], "#a": [coordinate] }],
+      deltaSafe: true,
+    })),
+  );
 }
 
 const AUTHOR_INBOX_RELAYS_PER_ROOT = 3;
@@ -78,13 +81,16 @@ const MAX_AUTHOR_RELAYS = 50;
 
 /**
  * Follows what happens to the items of repositories: on the relays of the group and, unless only those are wanted, where
- * the author of each item reads. The items themselves go into the event store, as all else that is found.
+ * the author of each item reads. The items themselves go into the event store, as all else that is found: also the
+ * applications, which the relays of a repository that has moved may lack.
  */
 export function subscribeRepoItems(
   coordinates$: Observable<readonly RepoCoordinate[]>,
   group: LiveRelayGroup,
 ): Observable<NostrEvent> {
-  const chunks$ = coordinates$.pipe(mergeMap((coordinates) => coordinates.toSorted().map(itemRootsChunk)));
+  const chunks$ = coordinates$.pipe(
+    mergeMap((coordinates) => [...coordinates.toSorted().map(itemRootsChunk), ...repoAppChunks(coordinates)]),
+  );
   return followItems(group, chunks$, GIT_ROOT_KINDS, relayCurationModeSetting.value === "outbox");
 }
 
@@ -107,11 +113,7 @@ export function subscribeRepoActivity(
   const queries = mergeMap(({ coords }: RepoActivityInput) => {
     const items = coords.toSorted().map(itemRootsChunk);
     if (skipMeta) return items;
-    const owners = repositoryOwners(coords).sort();
-    const applications = owners.flatMap((owner) =>
-      coords.map((coordinate) => repoAppChunk(owner, coordinate)),
-    );
-    return [...items, ...coords.map(repoMetaChunk), ...applications];
+    return [...items, ...coords.map(repoMetaChunk), ...repoAppChunks(coords)];
   });
   const chunks$ = input$.pipe(
     connect((inputs$) => merge(inputs$.pipe(queries), inputs$.pipe(stackParentQueries))),

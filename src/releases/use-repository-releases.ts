@@ -3,13 +3,9 @@ import { use$ } from "applesauce-react/hooks/use-$";
 import { useCallback, useMemo, useState } from "react";
 import {
   BehaviorSubject,
-  catchError,
   combineLatest,
   delay,
   distinctUntilChanged,
-  EMPTY,
-  endWith,
-  ignoreElements,
   map,
   type Observable,
   of,
@@ -20,12 +16,7 @@ import {
   timer,
 } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import {
-  RELAY_LIST_KIND,
-  SOFTWARE_APPLICATION_KIND,
-  SOFTWARE_ASSET_KIND,
-  SOFTWARE_RELEASE_KIND,
-} from "@/events/event-kinds";
+import { SOFTWARE_APPLICATION_KIND, SOFTWARE_ASSET_KIND, SOFTWARE_RELEASE_KIND } from "@/events/event-kinds";
 import {
   releasedFiles,
   releaseFiltersForApplications,
@@ -36,10 +27,10 @@ import type { SoftwareApplication, SoftwareAsset, SoftwareRelease } from "@/even
 import { tagValue } from "@/events/tag-values";
 import { calmly } from "@/lib/calmly";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
-import { sameStringList, sortedSetKey, unique } from "@/lib/sets";
+import { sameStringList, sortedSetKey, without } from "@/lib/sets";
 import { slicesOf } from "@/lib/slices";
 import { eventStore } from "@/nostr/event-store";
-import { addressLoader } from "@/nostr/loaders/address-loaders";
+import { mailboxesAreSearched } from "@/nostr/loaders/find-mailboxes";
 import { relayPool } from "@/nostr/relay-pool";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
 import { type EventSink, readFromRelays, withDevice } from "@/nostr/subscriptions/read-from-relays";
@@ -110,19 +101,6 @@ export function assetFilters(ids: readonly string[]): Filter[] {
   return slicesOf(ids, ASSET_ID_BATCH_SIZE).map((batch) => ({ kinds: [SOFTWARE_ASSET_KIND], ids: batch }));
 }
 
-/** Whether everybody's relay list was looked for. */
-function mailboxesAreSearched(people: readonly string[]): Observable<boolean> {
-  const searches = people.map((pubkey) =>
-    addressLoader({ kind: RELAY_LIST_KIND, pubkey }).pipe(
-      ignoreElements(),
-      catchError(() => EMPTY),
-      startWith(false),
-      endWith(true),
-    ),
-  );
-  return combineLatest(searches).pipe(map((ended) => ended.every(Boolean)));
-}
-
 export function watchRepositoryReleases(
   source: ReleasesSource,
   retries$: Observable<void>,
@@ -164,23 +142,21 @@ export function watchRepositoryReleases(
   const shared = <T>() => shareReplay<T>({ bufferSize: 1, refCount: true });
 
   const applications$ = watchApplications(source).pipe(shared());
-  const applicationsReading$ = readingOf(
-    relays.pipe(map((urls) => ({ relays: urls, filters: [applicationFilter(source)] }))),
-  ).pipe(shared());
-
-  const publishers$ = applications$.pipe(
-    map((applications) => unique(applications.map(({ pubkey }) => pubkey)).sort()),
-    distinctUntilChanged(sameStringList),
-  );
-  const releaseRelays$ = publishers$.pipe(
-    switchMap((publishers) => (isPrivate ? relays : watchReleaseRelays(relays, publishers))),
+  /** Where maintainers publish, their software stays when the repository moves to other relays. */
+  const places$ = (isPrivate ? relays : watchReleaseRelays(relays, maintainers)).pipe(shared());
+  const areAllPlacesKnown$ = isPrivate ? of(true) : mailboxesAreSearched(maintainers).pipe(shared());
+  const filters = [applicationFilter(source)];
+  const applicationsReading$ = combineLatest([
+    readingOf(relays.pipe(map((urls) => ({ relays: urls, filters })))),
+    readingOf(places$.pipe(map((urls) => ({ relays: without(urls, relays.value), filters })))),
+    areAllPlacesKnown$,
+  ]).pipe(
+    // People list relays that are long gone: only the repository's own can leave open whether there is any software.
+    map(([here, elsewhere, areAllKnown]) => (areAllKnown && elsewhere !== "loading" ? here : "loading")),
+    distinctUntilChanged(),
     shared(),
   );
-  const mailboxesSearched$ = publishers$.pipe(
-    switchMap((publishers) =>
-      isPrivate || publishers.length === 0 ? of(true) : mailboxesAreSearched(publishers),
-    ),
-  );
+
   const releases$ = applications$.pipe(
     switchMap((applications) =>
       applications.length === 0
@@ -196,9 +172,9 @@ export function watchRepositoryReleases(
     switchMap(([applications, limit]) => {
       if (applications.length === 0) return applicationsReading$;
       const filters = releaseFiltersForApplications(applications, limit);
-      const reading$ = readingOf(releaseRelays$.pipe(map((urls) => ({ relays: urls, filters }))));
-      return combineLatest([reading$, mailboxesSearched$]).pipe(
-        map(([reading, areSearched]) => (areSearched ? reading : "loading")),
+      const reading$ = readingOf(places$.pipe(map((urls) => ({ relays: urls, filters }))));
+      return combineLatest([reading$, areAllPlacesKnown$]).pipe(
+        map(([reading, areAllKnown]) => (areAllKnown ? reading : "loading")),
       );
     }),
     shared(),
@@ -228,7 +204,7 @@ export function watchRepositoryReleases(
       const missing = [...releasedBy.keys()].filter((id) => !eventStore.hasEvent(id));
       if (missing.length === 0) return releasesReading$;
       const filters = assetFilters(missing);
-      const assetRelays$ = releaseRelays$.pipe(
+      const assetRelays$ = places$.pipe(
         map((urls) => (isPrivate ? urls : uniqueWebSocketRelayUrls([...urls, ...hintedRelays]))),
         distinctUntilChanged(sameStringList),
       );
@@ -238,7 +214,7 @@ export function watchRepositoryReleases(
 
   const readRelease = (id: string) =>
     readingOf(
-      releaseRelays$.pipe(
+      places$.pipe(
         map((urls) => ({ relays: urls, filters: [{ kinds: [SOFTWARE_RELEASE_KIND], ids: [id] }] })),
       ),
     );

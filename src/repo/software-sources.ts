@@ -1,5 +1,5 @@
 import type { Filter } from "applesauce-core/helpers/filter";
-import { combineLatest, distinctUntilChanged, map, type Observable, startWith } from "rxjs";
+import { combineLatest, distinctUntilChanged, map, type Observable } from "rxjs";
 import { ZAPSTORE_RELAY } from "@/device/built-in-services";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { SOFTWARE_APPLICATION_KIND } from "@/events/event-kinds";
@@ -9,7 +9,7 @@ import { calmly } from "@/lib/calmly";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sameStringList } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
-import { findMailboxes } from "@/nostr/loaders/find-mailboxes";
+import { watchOutboxesOf } from "@/nostr/loaders/find-mailboxes";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
 
 // Whose software belongs to a repository, and where it is looked for.
@@ -45,13 +45,7 @@ export function watchReleaseRelays(
   relays: LiveRelayGroup,
   publishers: readonly string[],
 ): Observable<readonly string[]> {
-  const outboxes = publishers.map((publisher) =>
-    findMailboxes(publisher).pipe(
-      map((mailboxes) => mailboxes.outboxes),
-      startWith([]),
-    ),
-  );
-  return combineLatest([relays, ...outboxes]).pipe(
+  return combineLatest([relays, watchOutboxesOf(publishers)]).pipe(
     map((lists) => uniqueWebSocketRelayUrls([...lists.flat(), ZAPSTORE_RELAY])),
     distinctUntilChanged(sameStringList),
   );

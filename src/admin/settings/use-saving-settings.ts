@@ -7,6 +7,7 @@ import type { OpenServers } from "@/git/push/read-refs-to-keep";
 import { accounts } from "@/identity/accounts/accounts";
 import { useSignerAccount } from "@/identity/accounts/use-signer-account";
 import { messageOf } from "@/lib/error-message";
+import { bringAlong } from "@/nostr/moving/bring-along";
 import { useRepoContext } from "@/repo/repo-context";
 import { UnreadRelaysError } from "@/repo/write-preflight/repository-preflight";
 import { useRepositoryReplaceablePreflight } from "@/repo/write-preflight/use-repository-preflight";
@@ -75,6 +76,7 @@ export function useSavingSettings(
         ...{ repo, announcement, saved: form, branch: changed.branch },
       });
       forget();
+      void bringAlong(pubkey, repo.confirmedMemberCoordinates, repo.relays);
       if (isStillHere()) navigate(`${basePath}/about`);
     } catch (failure) {
       const reason = messageOf(failure, "Failed to save changes");

@@ -1,12 +1,13 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { extraRelaysSetting } from "@/device/settings";
 import { RELAY_LIST_KIND } from "@/events/event-kinds";
 import { readMailboxes } from "@/events/lists/mailboxes";
 import { nextListVersion, type TagsEdit } from "@/events/lists/own-list";
 import { type MailboxUse, withoutRelay, withRelay } from "@/events/lists/relay-list-edits";
+import { bringAlong } from "@/nostr/moving/bring-along";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import { fixedRelayGroupId, type RelayGroupId } from "@/nostr/outbox/relay-group-id";
 import type { Action } from "../accounts/action-runner";
-import { bringInbox } from "./bring-inbox";
 
 type RelayListAction = (current: NostrEvent | undefined, relays: string | string[]) => Action;
 
@@ -20,8 +21,14 @@ function relayListAction(use: MailboxUse, edit: (url: string, use: MailboxUse) =
       );
       const list = await sign(next);
       await publish(list, publicationGroups(list, relaysToTell(list, current)));
-      if (current) void bringInbox(self, readMailboxes(current).inboxes, readMailboxes(list).inboxes);
+      if (current) void bringAlong(self, [], relaysInUse(current));
     };
+}
+
+/** Who names none reads or writes on the fallback relays. */
+function relaysInUse(list: NostrEvent): string[] {
+  const { inboxes, outboxes } = readMailboxes(list);
+  return [inboxes, outboxes].flatMap((urls) => (urls.length > 0 ? urls : extraRelaysSetting.value));
 }
 
 /** The list must reach the relays it names. Those named before are told, but may be the very ones that no longer answer. */

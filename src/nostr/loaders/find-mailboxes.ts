@@ -1,14 +1,20 @@
 import type { EventStore } from "applesauce-core/event-store";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import {
+  catchError,
+  combineLatest,
   defaultIfEmpty,
   distinctUntilChanged,
+  EMPTY,
+  endWith,
   filter,
   firstValueFrom,
   ignoreElements,
   map,
   merge,
   type Observable,
+  of,
+  startWith,
   take,
   takeUntil,
   timer,
@@ -16,6 +22,7 @@ import {
 import { lookupRelaysSetting } from "@/device/settings";
 import { RELAY_LIST_KIND } from "@/events/event-kinds";
 import { type Mailboxes, readMailboxes } from "@/events/lists/mailboxes";
+import { unique } from "@/lib/sets";
 import { eventStore } from "../event-store";
 import { addressLoader } from "./address-loaders";
 
@@ -32,6 +39,33 @@ export function findMailboxes(pubkey: string): Observable<Mailboxes> {
   const known = watchRelayList(eventStore, pubkey).pipe(filter((relayList) => relayList !== undefined));
   const request = addressLoader({ kind: RELAY_LIST_KIND, pubkey }).pipe(ignoreElements());
   return merge(known, request).pipe(take(1), map(readMailboxes));
+}
+
+/** Where these people publish, as their relay lists become known. */
+export function watchOutboxesOf(people: readonly string[]): Observable<readonly string[]> {
+  const outboxes = people.map((pubkey) =>
+    findMailboxes(pubkey).pipe(
+      map((mailboxes) => mailboxes.outboxes.slice(0, MAILBOX_RELAYS_PER_GROUP)),
+      startWith([]),
+    ),
+  );
+  return combineLatest([of([]), ...outboxes]).pipe(map((lists) => unique(lists.flat())));
+}
+
+/** Whether everybody's relay list was looked for. */
+export function mailboxesAreSearched(people: readonly string[]): Observable<boolean> {
+  const searches = people.map((pubkey) =>
+    addressLoader({ kind: RELAY_LIST_KIND, pubkey }).pipe(
+      ignoreElements(),
+      catchError(() => EMPTY),
+      startWith(false),
+      endWith(true),
+    ),
+  );
+  return combineLatest([of(true), ...searches]).pipe(
+    map((ended) => ended.every(Boolean)),
+    distinctUntilChanged(),
+  );
 }
 
 /** People move while a page stays open: a newer list, if relays have one, comes into the store. */

@@ -17,6 +17,8 @@ interface AskOptions {
   /** In milliseconds, by the clock. */
   readonly deadline: number;
   readonly retryCount: number;
+  /** Also what relays give only when they are asked for older events. */
+  readonly allPages?: boolean;
   readonly isEnough: (toldBy: ReadonlySet<string>) => boolean;
 }
 
@@ -24,7 +26,7 @@ interface AskOptions {
 export function askRelays(
   relays: readonly string[],
   filters: Filter[],
-  { deadline, retryCount, isEnough }: AskOptions,
+  { deadline, retryCount, allPages = false, isEnough }: AskOptions,
 ): Promise<RelayAnswers> {
   return new Promise((resolve) => {
     const events = new Map<string, NostrEvent>();
@@ -44,7 +46,11 @@ export function askRelays(
     const timer = setTimeout(() => end("late"), Math.max(0, deadline - Date.now()));
     const asked = uniqueWebSocketRelayUrls(relays);
     relayPool.connectNow(asked);
-    const request = resilientRequest(relayPool, asked, filters, { retryCount, progress }).subscribe({
+    const request = resilientRequest(relayPool, asked, filters, {
+      retryCount,
+      progress,
+      paginate: allPages && "all",
+    }).subscribe({
       next: (event) => events.set(event.id, event),
       error: (error: unknown) => end(error instanceof Error ? error : new Error(String(error))),
       complete: () => end("ended"),

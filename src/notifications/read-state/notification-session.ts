@@ -11,8 +11,8 @@ import {
   tap,
 } from "rxjs";
 import type { RepoCoordinate } from "@/events/coordinates";
-import { bringRestOfInbox } from "@/identity/own-lists/bring-inbox";
 import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
+import { bringRest } from "@/nostr/moving/bring-along";
 import { relayPool } from "@/nostr/relay-pool";
 import { loadCachedEvents } from "@/nostr/subscriptions/read-from-relays";
 import { notificationHistoryFilters } from "../model/notification-events";
@@ -156,7 +156,7 @@ function startSession(pubkey: string): NotificationSession {
   running.add(loadWhatLongListsName(session).subscribe());
   running.add(loadCachedEvents(notificationHistoryFilters(pubkey), eventStore).subscribe());
   historyLoader.loadUnread(HISTORY_PAGE_LIMIT);
-  void bringRestOfInbox(pubkey);
+  void bringRest(pubkey);
   return session;
 }
 

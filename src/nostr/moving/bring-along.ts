@@ -1,0 +1,118 @@
+import { isPrivateCoordinate, isPrivateRelay } from "@/device/private-repository-registry";
+import { sharedList } from "@/device/settings";
+import { type RepoCoordinate, repoCoordinatesIn } from "@/events/coordinates";
+import { deletionsOf } from "@/events/discussion/deletion-request";
+import { GIT_ROOT_KINDS } from "@/events/event-kinds";
+import { filtersOfAddressed } from "@/events/items/addressed-events";
+import { itemsOf } from "@/events/items/item-events";
+import { tagValues } from "@/events/tag-values";
+import { inOrderAcrossWindows } from "@/lib/in-order";
+import { isRecord } from "@/lib/is-record";
+import { unixNow } from "@/lib/newest-first";
+import { unique, without } from "@/lib/sets";
+import { slicesOf } from "@/lib/slices";
+import type { RelayGroupId } from "../outbox/relay-group-id";
+import { resolveRelayGroup } from "../outbox/resolve-relay-group";
+import { Courier } from "./courier";
+import {
+  filtersOfActivity,
+  filtersOfNewestRuns,
+  filtersOfRepository,
+  filtersOfSigned,
+  MOST_AT_ONCE,
+} from "./what-comes-along";
+
+const ITEMS_AT_ONCE = 100;
+
+/** People leave relays that are away for an hour, and others that are gone for good. */
+const GIVEN_UP_AFTER_S = 7 * 86_400;
+
+/** Somebody has other relays than before, or a repository of theirs. */
+interface Move {
+  readonly pubkey: string;
+  /** The repository as each of its members announced it; none when people change where they read and write themselves. */
+  readonly copies: readonly RepoCoordinate[];
+  /** The relays of before that haven't told yet what they hold. Some may still be in use. */
+  readonly before: readonly string[];
+  /** Unix seconds. */
+  readonly since: number;
+}
+
+/** People close the page when they are done: the next one goes on with these. */
+const unfinishedMoves = sharedList<Move>("brambleport:moves", [], parseMoves);
+
+function parseMoves(text: string): Move[] {
+  const moves: unknown = JSON.parse(text);
+  if (!Array.isArray(moves)) throw new Error("The stored value is not a list of moves");
+  const textsIn = (list: unknown) =>
+    Array.isArray(list) ? list.filter((entry) => typeof entry === "string") : [];
+  return moves.flatMap((move) => {
+    if (!isRecord(move) || typeof move.pubkey !== "string" || typeof move.since !== "number") return [];
+    const copies = repoCoordinatesIn(textsIn(move.copies));
+    return { pubkey: move.pubkey, copies, before: textsIn(move.before), since: move.since };
+  });
+}
+
+/**
+ * New visitors ask the relays of today. Whoever leaves some, for themselves or for a repository, takes along what only those
+ * have. Nobody has to wait for it.
+ */
+export async function bringAlong(
+  pubkey: string,
+  copies: readonly RepoCoordinate[],
+  relaysBefore: readonly string[],
+): Promise<void> {
+  const before = relaysBefore.filter((relay) => !isPrivateRelay(relay));
+  if (before.length === 0 || copies.some(isPrivateCoordinate)) return;
+  const move: Move = { pubkey, copies, before, since: unixNow() };
+  unfinishedMoves.next([...unfinishedMoves.value, move]);
+  await finish(move);
+}
+
+/** Goes on with what the last page didn't come to. */
+export async function bringRest(pubkey: string): Promise<void> {
+  await Promise.all(unfinishedMoves.value.filter((move) => move.pubkey === pubkey).map(finish));
+}
+
+/** One after the other: whoever moves in two steps takes the second from where the first has led. */
+function finish(move: Move): Promise<void> {
+  const text = JSON.stringify(move);
+  const isThisOne = (other: Move) => JSON.stringify(other) === text;
+  return inOrderAcrossWindows("brambleport:moving", async () => {
+    if (!unfinishedMoves.value.some(isThisOne)) return;
+    const before = await bringFrom(move);
+    const isOver = before.length === 0 || move.since + GIVEN_UP_AFTER_S < unixNow();
+    const others = unfinishedMoves.value.filter((other) => !isThisOne(other));
+    unfinishedMoves.next(isOver ? others : [...others, { ...move, before }]);
+  });
+}
+
+/** Gives the relays that have to be asked again. */
+async function bringFrom({ pubkey, copies, before }: Move): Promise<readonly string[]> {
+  const groups: readonly RelayGroupId[] =
+    copies.length > 0 ? copies : [`outbox:${pubkey}`, `inbox:${pubkey}`];
+  const places = unique((await Promise.all(groups.map(resolveRelayGroup))).flat());
+  if (places.length === 0) return before;
+  const left = without(before, places);
+  if (left.length === 0) return [];
+  const courier = new Courier(left, places);
+  await (copies.length > 0 ? bringRepository(courier, copies) : bringOwn(courier, pubkey));
+  return courier.hasDelivered ? courier.silent : left;
+}
+
+async function bringRepository(courier: Courier, copies: readonly RepoCoordinate[]): Promise<void> {
+  const found = await courier.bring(filtersOfRepository(copies));
+  const items = found.filter(({ kind }) => GIT_ROOT_KINDS.includes(kind)).map(({ id }) => id);
+  for (const ids of slicesOf(items, ITEMS_AT_ONCE)) await courier.bring(filtersOfActivity(ids));
+  await courier.bring(filtersOfNewestRuns(copies));
+}
+
+async function bringOwn(courier: Courier, pubkey: string): Promise<void> {
+  await courier.bring(filtersOfSigned(pubkey));
+  const received = await courier.bring(filtersOfAddressed(pubkey, MOST_AT_ONCE));
+  // An item's author is among those whom its comments and statuses name.
+  const named = new Set(received.flatMap((event) => [...tagValues(event, "P"), ...tagValues(event, "p")]));
+  // People would go on being told of what was said on an item that is gone.
+  for (const ids of slicesOf(unique(received.flatMap(itemsOf)), ITEMS_AT_ONCE))
+    await courier.bring(deletionsOf(ids), (deletion) => named.has(deletion.pubkey));
+}

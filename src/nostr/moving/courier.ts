@@ -1,0 +1,88 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { type Filter, matchFilters } from "applesauce-core/helpers/filter";
+import { isPrivateEvent } from "@/device/private-repository-registry";
+import { without } from "@/lib/sets";
+import { slicesOf } from "@/lib/slices";
+import { deletionTombstones, isValidEvent } from "../event-store";
+import { classifyPublishFailure } from "../outbox/publish-failure";
+import { publishToEachRelay } from "../outbox/publish-to-each-relay";
+import { askRelays } from "../read-before-write/ask-relays";
+
+const LONGEST_READING_MS = 30_000;
+const SENT_AT_ONCE = 8;
+/** Relays ask for patience when somebody sends them thousands. */
+const PAUSES_MS = [0, 5_000, 30_000];
+
+/** Goes between relays that were left and those that took their place, and takes along what only the former have. */
+export class Courier {
+  /** The former relays that haven't told all they have. */
+  silent: readonly string[] = [];
+  /** Whether the others have all that was found. */
+  hasDelivered = true;
+  #left: readonly string[];
+  #places: readonly string[];
+
+  constructor(left: readonly string[], places: readonly string[]) {
+    this.#left = left;
+    this.#places = places;
+  }
+
+  /** Gives what either side has for the filters, as far as the former relays have anything. */
+  async bring(
+    filters: Filter[],
+    isWanted: (event: NostrEvent) => boolean = () => true,
+  ): Promise<readonly NostrEvent[]> {
+    const there = await readAll(this.#left, filters);
+    this.silent = [...this.silent, ...without(this.#left, [...there.toldBy])];
+    this.#left = without(this.#left, this.silent);
+    if (there.events.length === 0) return [];
+    const here = await readAll(this.#places, filters);
+    this.#places = [...here.toldBy];
+
+    const known = new Set(here.events.map(({ id }) => id));
+    const missing = there.events
+      .filter(({ id }) => !known.has(id))
+      .sort((a, b) => a.created_at - b.created_at);
+    // The relay that somebody leaves may say anything, and it would go on to others in their name.
+    const mayGoOn = (event: NostrEvent) =>
+      matchFilters(filters, event) &&
+      isWanted(event) &&
+      isValidEvent(event) &&
+      !isPrivateEvent(event) &&
+      !deletionTombstones.check(event);
+    // A few at a time: people go on with their work.
+    for (const part of slicesOf(missing, SENT_AT_ONCE)) {
+      if (this.hasDelivered) this.hasDelivered = await deliver(part.filter(mayGoOn), this.#places);
+    }
+    return [...here.events, ...missing.filter((event) => matchFilters(filters, event))];
+  }
+}
+
+/** Whether each event has arrived at one of the relays, or no relay wants it. */
+async function deliver(events: readonly NostrEvent[], relays: readonly string[]): Promise<boolean> {
+  if (relays.length === 0) return false;
+  let waiting = events;
+  for (const pause of PAUSES_MS) {
+    if (waiting.length === 0) break;
+    if (pause > 0) await new Promise((resolve) => setTimeout(resolve, pause));
+    const arrived = await Promise.all(waiting.map((event) => isSettled(event, relays)));
+    waiting = waiting.filter((_, i) => !arrived[i]);
+  }
+  return waiting.length === 0;
+}
+
+async function isSettled(event: NostrEvent, relays: readonly string[]): Promise<boolean> {
+  const answers = await publishToEachRelay(event, relays);
+  const mayChange = ({ message = "" }) => classifyPublishFailure(message).kind === "transient";
+  return answers.some(({ ok }) => ok) || !answers.some(mayChange);
+}
+
+/** Pages back to the first event, unless the filters say how many are enough. */
+function readAll(relays: readonly string[], filters: Filter[]) {
+  return askRelays(relays, filters, {
+    deadline: Date.now() + LONGEST_READING_MS,
+    retryCount: 1,
+    allPages: filters.every(({ limit }) => limit === undefined),
+    isEnough: (toldBy) => toldBy.size === relays.length,
+  });
+}
