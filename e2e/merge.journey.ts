@@ -296,6 +296,23 @@ export const journeys: Journeys = {
     await reader.getByText("This was merged without its newest commits.").waitFor();
   },
 
+  "who merges before relays have told their name stands in the history by it all the same": async (
+    fixture,
+  ) => {
+    const { world } = fixture;
+    const { pullRequest } = await proposeAuthors(world);
+    let isTold = false;
+    for (const { conduct } of world.relays)
+      conduct.alterAnswer = (events) => events.filter(({ kind }) => isTold || kind !== 0);
+    const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
+    await page.getByRole("button", { name: "Merge", exact: true }).click();
+    isTold = true;
+    await page.getByRole("button", { name: "Confirm merge" }).click();
+    await panel.getByText("PR merged into main").waitFor();
+    const names = await git(await clone(world, hedgerow), ["log", "-1", "--format=%an, %cn", "main"]);
+    assert.equal(names, "Ada Quill, Ada Quill");
+  },
+
   "a series of patches is merged with its author's own commits, and nobody else's": async (fixture) => {
     const { world } = fixture;
     const work = await clone(world, hedgerow);

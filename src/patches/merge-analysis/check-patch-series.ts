@@ -51,7 +51,7 @@ export async function checkPatchSeries(
     return landing ? { status: "already-merged", landing } : merged;
   }
   const { patches, targetHead, cloneUrls, committer } = series;
-  const onTip = { patches, targetHead, committer: committerNow(committer), fallbackUrls: cloneUrls };
+  const onTip = { patches, targetHead, committer: await committerNow(committer), fallbackUrls: cloneUrls };
   const replayed = await applyPatchChainToTip(pool, onTip, signal);
   if (!("reason" in replayed)) {
     const { objects, newTipCommitHash, treeHash } = replayed;

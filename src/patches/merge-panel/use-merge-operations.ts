@@ -3,7 +3,7 @@ import { isStatusEvent, MergedStatusFactory } from "@/events/items/status-event"
 import { shortCommitId } from "@/git/objects/commit-ids";
 import type { PackableObject } from "@/git/objects/git-objects";
 import { type Action, type ActionContext, actionRunner } from "@/identity/accounts/action-runner";
-import { useProfile } from "@/identity/people/use-profile";
+import { useDisplayName } from "@/identity/people/use-display-name";
 import { messageOf } from "@/lib/error-message";
 import { encodeItemNevent } from "@/links/event-reference";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
@@ -47,7 +47,7 @@ export function useMergeOperations(
   const issues = knownItems(useRepoItems().issues) ?? [];
   const { repoState } = useRepoState();
   const { execute, retryReading } = useRepositoryReplaceablePreflight(useResolvedRepo());
-  const author = useProfile(pr.pubkey);
+  const author = useDisplayName(pr.pubkey);
   const report = (news: Partial<MergeRun>) => setRun((current) => ({ ...current, ...news }));
 
   const perform = async (
@@ -104,13 +104,14 @@ export function useMergeOperations(
           title: pr.currentSubject || pr.originalSubject,
           nevent: encodeItemNevent(pr.id, pr.pubkey, repo.relays),
           authorPubkey: pr.pubkey,
-          authorName: author?.display_name ?? author?.name,
+          authorName: author.isPlaceholder ? undefined : author.name,
           coverNote: pr.coverNotes[0]?.content,
           description: pr.content,
         };
         let mergeCommit = "";
         const outcome = await moveFrom(merge.targetHead, account, async (flow) => {
-          const result = await mergeWithLocalMergeCommit(flow, whole, committerNow(account.self), message);
+          const committer = await committerNow(account.self);
+          const result = await mergeWithLocalMergeCommit(flow, whole, committer, message);
           mergeCommit = result.mergeCommit.hash;
           return result;
         });
