@@ -262,17 +262,27 @@ export const journeys: Journeys = {
 
   "a pull request from a fork lands on every server as git itself would merge it": async (fixture) => {
     const { world } = fixture;
-    const issue = elif.sign({ kind: 1621, tags: itemTags(hedgerow, "Nobody knows who made this") });
-    publish(world, issue);
+    const subjects = [
+      "Nobody knows who made this",
+      ...Array.from({ length: 8 }, (_, i) => `Rose ${i + 1} has thorns`),
+    ];
+    const issues = subjects.map((subject) => elif.sign({ kind: 1621, tags: itemTags(hedgerow, subject) }));
+    publish(world, ...issues);
+    const fixes = issues.map(({ id }) => `Fixes #${id.slice(0, 8)}`).join("\n");
     const fork = await clone(world, hedgerow);
-    await commit(fork, "main~2", [
-      ["AUTHORS", "Ada\nElif\n", `Say who made this\n\nFixes #${issue.id.slice(0, 8)}`],
-    ]);
+    await commit(fork, "main~2", [["AUTHORS", "Ada\nElif\n", `Say who made this\n\n${fixes}`]]);
     const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
 
     const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
-    await confirm(page, "Merge", "Confirm merge");
-    await page.getByText("Auto-resolved 1 issue from commit keywords.").first().waitFor(); // goes after a moment
+    await page.getByRole("button", { name: "Merge", exact: true }).click();
+    const question = page.getByRole("alertdialog");
+    await question.getByText("This also closes 9 issues").waitFor();
+    assert.deepEqual(
+      (await question.getByRole("listitem").allInnerTexts()).map((text) => text.split("\n")[1]),
+      subjects,
+    );
+    await question.getByRole("button", { name: "Confirm merge" }).click();
+    await page.getByText("Auto-resolved 9 issues from commit keywords.").first().waitFor(); // goes after a moment
     await panel.getByText("PR merged into main").waitFor();
     await page.getByText("Merged", { exact: true }).first().waitFor();
     await panel.getByText("Pushed to 5/5 Grasp servers.").waitFor();

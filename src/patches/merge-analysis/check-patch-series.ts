@@ -10,6 +10,7 @@ import { compareCommits, countCommitsBehind } from "@/git/pool/history-queries";
 import { patchedFiles } from "../commits/patched-files";
 import { applyPatchChainToTip } from "../merge/apply-patch-series";
 import { mergePatchChain } from "../merge/merge-patch-chain";
+import { readCommits } from "../merge/resolve-issues-from-commits";
 import { committerNow } from "./committer-now";
 import { APPLIED_DEPTH, findMissingPatches } from "./find-missing-patches";
 import type { AlreadyMerged, Mergeability, ReadyMerge } from "./mergeability";
@@ -60,6 +61,7 @@ export async function checkPatchSeries(
     return {
       status: "ready-apply-only",
       replay: { targetHead, newTipCommitHash, objects },
+      commits: readCommits(objects),
       mergeStrategyError: merged?.reason ?? "No merge base available",
     };
   }
@@ -134,5 +136,11 @@ async function mergeSeries(
   if (since.some(({ hash }) => hash === mergedTip))
     return { status: "already-merged", landing: findLanding(mergedTip, targetHead, since) };
   const merge = { targetHead, tree, mergedTip, objects };
-  return { status: "ready", merge, behindCount: since.length, allHashesVerified };
+  return {
+    status: "ready",
+    merge,
+    commits: readCommits(objects),
+    behindCount: since.length,
+    allHashesVerified,
+  };
 }

@@ -66,6 +66,7 @@ export async function checkPullRequest(
   return {
     status: "ready",
     merge: { targetHead, mergedTip: tip, tree: merged.mergeTreeHash, objects: merged.objects },
+    commits: start.commits,
     missingRange: { tip, mergeBase, targetHead, cloneUrls },
     behindCount,
     allHashesVerified: true,

@@ -15,6 +15,8 @@ export interface ReadyMerge {
   readonly status: "ready";
   /** All but the merge commit, which is written when somebody merges. */
   readonly merge: PreparedMerge;
+  /** What the branch would gain, besides the merge commit. */
+  readonly commits: readonly GitCommit[];
   /** The commits of a pull request aren't among the objects yet. */
   readonly missingRange?: BranchRange;
   /** What the branch has gained since the item left it. */
@@ -45,6 +47,7 @@ export type Mergeability =
   | {
       readonly status: "ready-apply-only";
       readonly replay: PreparedReplay;
+      readonly commits: readonly GitCommit[];
       /** Why the patches can't be merged. */
       readonly mergeStrategyError: string;
     }

@@ -43,6 +43,8 @@ import {
 } from "./merge-panel-state";
 import { MergeStatusIcon, MergeStatusText } from "./merge-status";
 import { PushResultList } from "./push-result-list";
+import { useIssuesToClose } from "./use-issues-to-close";
+import { useMergeMessage } from "./use-merge-message";
 import { useMergeOperations } from "./use-merge-operations";
 import type { useMergeRun } from "./use-merge-run";
 import { useMergedStackParent } from "./use-merged-stack-parent";
@@ -77,10 +79,6 @@ export function BrowserMergePanel({
   const { openStackParent, includedPrs } = mergeBase;
   const kind = pr.itemType === "pr" ? "PR" : "patch";
 
-  const operations = useMergeOperations(
-    { pr, patches, branch: { name: branch, isDefault: targetIsDefaultBranch } },
-    mergeRun,
-  );
   const { run } = mergeRun;
   const isIdle = run.step === "idle";
   const analysis = useMergeAnalysis(pr, patches, target.targetBranchHead, mergeBase, !isIdle);
@@ -116,6 +114,12 @@ export function BrowserMergePanel({
     return ref?.isSubstitute ? ref.commitId : undefined;
   });
   const refsToKeep = useRefsToKeep();
+  const message = useMergeMessage(pr);
+  const toClose = useIssuesToClose(mergeability, message, unsigned, targetIsDefaultBranch);
+  const operations = useMergeOperations(
+    { pr, patches, branch: { name: branch, isDefault: targetIsDefaultBranch }, message, toClose },
+    mergeRun,
+  );
   const movesBranch = controls.includes("merge") || controls.includes("apply-to-tip");
 
   const unseen = { signsOthers: unsigned !== undefined, isNewVersion, includedPrs, leftOut };
@@ -154,6 +158,7 @@ export function BrowserMergePanel({
         behindCount={mergeability.behindCount}
         serverCount={repo.graspCloneUrls.length}
         unseen={unseen}
+        closes={toClose.issues}
         onConfirm={() => operations.merge(mergeability, fetchBranchObjects)}
       />
     ),
@@ -171,6 +176,7 @@ export function BrowserMergePanel({
       <ApplyToTipButton
         branch={branch}
         unseen={unseen}
+        closes={toClose.issues}
         mergeStrategyError={mergeability.mergeStrategyError}
         onConfirm={() => operations.applyToTip(mergeability.replay)}
       />

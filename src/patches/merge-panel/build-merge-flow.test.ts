@@ -33,7 +33,7 @@ test.each([
   const pool = sampleServers({ refsAt, hasCommit: () => true, historyOf: (tip) => [tip, head] }, [clone]);
   const scene = {
     pr: { id: "", pubkey: "", event: { kind: 1618 }, repoCoords: [] },
-    ...{ patches: [], issues: [], repo, pool },
+    ...{ patches: [], repo, pool },
     branch: { name: "main", head, isDefault: true },
     base: { state: latest, lostStates: [] },
   } as unknown as MergeScene;

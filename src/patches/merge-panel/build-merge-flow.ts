@@ -3,9 +3,7 @@ import { markEventPrivate } from "@/device/private-repository-registry";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { PatchEvent } from "@/events/items/patch-event";
 import { getStateCommit, type PlacedRef } from "@/events/repository/state-event";
-import type { ItemSummary } from "@/events/threads/current-item-state";
 import { shortCommitId } from "@/git/objects/commit-ids";
-import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { findEarlierStates } from "@/git/push/earlier-states";
 import { getPackableObjects, pushRefUpdate } from "@/git/push/push-ref-update";
@@ -19,9 +17,14 @@ import { eventStore } from "@/nostr/event-store";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
 import { publishStateToGraspRelays } from "@/nostr/outbox/publish-to-each-relay";
-import { isUnresolved } from "../merge/find-issue-resolutions";
 import { type StateToBuildOn, withoutLost } from "../merge/merge-attempts";
-import { type MergeBranch, type MergeFlow, type MergeStep, refNameOf } from "../merge/merge-flow";
+import {
+  type IssuesToClose,
+  type MergeBranch,
+  type MergeFlow,
+  type MergeStep,
+  refNameOf,
+} from "../merge/merge-flow";
 import type { PrItem } from "../model/pull-request-model";
 import { prevailsOver, type StatePublication } from "./state-relay-check";
 
@@ -33,8 +36,7 @@ export interface MergeScene {
   readonly repo: RepositoryView;
   readonly pool: GitServerPool;
   readonly branch: MergeBranch;
-  /** Those of the repository: a merge may close some. */
-  readonly issues: readonly ItemSummary[];
+  readonly toClose: IssuesToClose;
   readonly base: StateToBuildOn;
 }
 
@@ -46,23 +48,6 @@ interface MergeNews {
   readonly onProgress: (progress: PushProgress) => void;
   /** The first server has it. */
   readonly onPushed: () => void;
-}
-
-const EARLIER_COMMITS_DEPTH = 500;
-const EARLIER_COMMITS_TIMEOUT_MS = 30_000;
-
-/** What the branch gained since its last signed state. Without an answer these commits close no issues. */
-async function readEarlierCommits(
-  pool: GitServerPool,
-  signedHead: string | undefined,
-  head: string,
-): Promise<readonly GitCommit[]> {
-  if (signedHead === undefined || signedHead === head) return [];
-  const signal = AbortSignal.timeout(EARLIER_COMMITS_TIMEOUT_MS);
-  const history = await pool
-    .getCommitHistory(head, EARLIER_COMMITS_DEPTH, signal, undefined, signedHead)
-    .catch(() => undefined);
-  return history?.some(({ hash }) => hash === signedHead) ? history : [];
 }
 
 /**
@@ -91,16 +76,14 @@ async function readLostHead(
 
 /** Everything that moving the branch takes. */
 export async function buildMergeFlow(
-  { pr, patches, repo, pool, branch, issues, base }: MergeScene,
+  { pr, patches, repo, pool, branch, toClose, base }: MergeScene,
   account: ActionContext,
   { onStep, onPublication, onProgress, onPushed }: MergeNews,
 ): Promise<MergeFlow> {
   const publishAbout = (event: NostrEvent, author?: string) =>
     account.publish(event, buildPublishGroups(account.self, repo.confirmedMemberCoordinates, [author]));
-  const mayCloseSome = branch.isDefault && issues.some(isUnresolved);
   const refName = refNameOf(branch);
   const { state: currentStateEvent, lostStates } = base;
-  const signedHead = getStateCommit(currentStateEvent, refName);
   const findStates = () =>
     withoutLost(findRepositoryStates(repo.identifier, repo.confirmedMaintainers), lostStates);
 
@@ -177,12 +160,9 @@ export async function buildMergeFlow(
         ...buildPublishGroups(account.self, repo.confirmedMemberCoordinates),
         "fallback-relays",
       ]),
-    issueAutoResolve: mayCloseSome
-      ? {
-          issues,
-          earlierCommits: await readEarlierCommits(pool, signedHead, branch.head),
-          publishIssueStatus: (status, issue) => publishAbout(status, issue.pubkey),
-        }
-      : undefined,
+    issueAutoResolve: {
+      ...toClose,
+      publishIssueStatus: (status, issue) => publishAbout(status, issue.pubkey),
+    },
   };
 }

@@ -1,5 +1,7 @@
 import { GitMerge } from "lucide-react";
 import type { ReactNode } from "react";
+import type { ItemSummary } from "@/events/threads/current-item-state";
+import { formatCount } from "@/lib/number-text";
 import type { LeftOutPush } from "@/repo/items/push-order";
 import {
   AlertDialog,
@@ -13,6 +15,7 @@ import {
   AlertDialogTrigger,
 } from "@/ui/controls/alert-dialog";
 import { Button } from "@/ui/controls/button";
+import { Name } from "@/ui/name";
 import type { FoundMergeCommit } from "../merge/find-merge-commit";
 import type { IncludedPullRequest } from "../model/pull-requests-below";
 import { IncludedPrsText, LeftOutText, MergeCommitLine } from "./merge-notices";
@@ -38,6 +41,28 @@ interface UnseenCommits {
 
 interface MoveButtonProps extends MergeButtonProps {
   unseen: UnseenCommits;
+  closes: readonly ItemSummary[];
+}
+
+function ClosedIssues({ issues }: { issues: readonly ItemSummary[] }) {
+  if (issues.length === 0) return null;
+  return (
+    <div>
+      <p>
+        This also closes {issues.length === 1 ? "an issue" : `${formatCount(issues.length)} issues`}, as its
+        commits or description ask:
+      </p>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reached by keyboard */}
+      <ul tabIndex={0} className="mt-1 max-h-34 overflow-y-auto rounded-md border px-2 py-1 text-ink">
+        {issues.map(({ id, currentSubject }) => (
+          <li key={id} className="flex items-baseline gap-2">
+            <span className="font-mono text-xs text-muted">#{id.slice(0, 8)}</span>
+            <Name dir="auto">{currentSubject}</Name>
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
 }
 
 function UnseenWarnings({
@@ -121,6 +146,7 @@ export function MergeButton({
   behindCount,
   serverCount,
   unseen,
+  closes,
   onConfirm,
 }: MoveButtonProps & { behindCount: number; serverCount: number }) {
   return (
@@ -141,6 +167,7 @@ export function MergeButton({
           </>
         )}
       </p>
+      <ClosedIssues issues={closes} />
       <UnseenWarnings {...unseen} branch={branch} />
     </ConfirmedButton>
   );
@@ -159,6 +186,7 @@ export function ApplyToTipButton({
   branch,
   mergeStrategyError,
   unseen,
+  closes,
   onConfirm,
 }: Omit<MoveButtonProps, "kind"> & { mergeStrategyError: string }) {
   return (
@@ -178,6 +206,7 @@ export function ApplyToTipButton({
         you will be recorded as the committer.
       </p>
       <p>Merge strategy failed: {mergeStrategyError}</p>
+      <ClosedIssues issues={closes} />
       <UnseenWarnings {...unseen} branch={branch} />
     </ConfirmedButton>
   );

@@ -3,12 +3,8 @@ import { isStatusEvent, MergedStatusFactory } from "@/events/items/status-event"
 import { shortCommitId } from "@/git/objects/commit-ids";
 import type { PackableObject } from "@/git/objects/git-objects";
 import { type Action, type ActionContext, actionRunner } from "@/identity/accounts/action-runner";
-import { useDisplayName } from "@/identity/people/use-display-name";
 import { messageOf } from "@/lib/error-message";
-import { encodeItemNevent } from "@/links/event-reference";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
-import { knownItems } from "@/nostr/subscriptions/relay-progress";
-import { useRepoItems } from "@/repo/items/repo-items-context";
 import { timeToOverrule } from "@/repo/items/time-to-overrule";
 import { useRepoContext, useRepoState, useResolvedRepo } from "@/repo/repo-context";
 import { useRepositoryReplaceablePreflight } from "@/repo/write-preflight/use-repository-preflight";
@@ -20,6 +16,7 @@ import {
   mergeWithLocalMergeCommit,
   UnmarkedMergeError,
 } from "../merge/merge-and-push";
+import type { MergeMessageInput } from "../merge/merge-commit";
 import type { MergeBranch, MergeFlow } from "../merge/merge-flow";
 import { committerNow } from "../merge-analysis/committer-now";
 import type { BranchRange } from "../merge-analysis/fetch-branch-objects";
@@ -39,15 +36,22 @@ interface Success {
 
 /** What maintainers do with a pull request or a series, and how it is getting on. */
 export function useMergeOperations(
-  { pr, patches, branch }: Pick<MergeScene, "pr" | "patches"> & { branch: Omit<MergeBranch, "head"> },
+  {
+    pr,
+    patches,
+    branch,
+    message,
+    toClose,
+  }: Pick<MergeScene, "pr" | "patches" | "toClose"> & {
+    branch: Omit<MergeBranch, "head">;
+    message: MergeMessageInput;
+  },
   mergeRun: ReturnType<typeof useMergeRun>,
 ) {
   const { setRun } = mergeRun;
   const { repo, git } = useRepoContext();
-  const issues = knownItems(useRepoItems().issues) ?? [];
   const { repoState } = useRepoState();
   const { execute, retryReading } = useRepositoryReplaceablePreflight(useResolvedRepo());
-  const author = useDisplayName(pr.pubkey);
   const report = (news: Partial<MergeRun>) => setRun((current) => ({ ...current, ...news }));
 
   const perform = async (
@@ -85,7 +89,7 @@ export function useMergeOperations(
       expectedEventId: repoState?.event.id ?? null,
       holdWriteWindow: true,
     };
-    const scene = { pr, patches, repo, pool, issues, branch: { ...branch, head } };
+    const scene = { pr, patches, repo, pool, toClose, branch: { ...branch, head } };
     return execute(request, ({ winner }) => moveBranch(scene, winner, account, mergeRun, move));
   };
 
@@ -99,15 +103,6 @@ export function useMergeOperations(
       async (account) => {
         const branchObjects = missingRange ? await fetchBranchObjects(missingRange) : [];
         const whole = { ...merge, objects: [...branchObjects, ...merge.objects] };
-        const message = {
-          rootEventId: pr.id,
-          title: pr.currentSubject || pr.originalSubject,
-          nevent: encodeItemNevent(pr.id, pr.pubkey, repo.relays),
-          authorPubkey: pr.pubkey,
-          authorName: author.isPlaceholder ? undefined : author.name,
-          coverNote: pr.coverNotes[0]?.content,
-          description: pr.content,
-        };
         let mergeCommit = "";
         const outcome = await moveFrom(merge.targetHead, account, async (flow) => {
           const committer = await committerNow(account.self);

@@ -47,13 +47,14 @@ test("new commits close what their messages name, once, and none where it is unc
     commit("inner", "late early", "Merge branch"),
     commit("late", "base", "Fixes #1a2b3c4d"),
     commit("early", "base", "Fixes #1a2b3c4d and #1a2b3c4e, #99999999, #cccccccc"),
-    commit("head", "base", `Fixes ${other}`),
+    commit("head", "elsewhere", `Fixes ${other}`),
     commit("base", "", `Fixes ${twin}`),
   ];
   const resolutions = findIssueResolutions({
     commits,
     newTipHash: "merge",
-    stopAtHashes: new Set(["head", "base"]),
+    branchHead: "head",
+    signedHead: "base",
     issues,
   }).map(({ issue, phrase, sourceCommit, mergeCommit }) => [issue.id, phrase, sourceCommit, mergeCommit]);
   expect(resolutions).toEqual([

@@ -1,5 +1,6 @@
 import { commitDistances } from "@/git/commit-graph";
 import type { GitCommit } from "@/git/objects/commit-objects";
+import { groupBy } from "@/lib/group-by";
 import { extractClosingMentions, type IssueReference } from "./closing-mentions";
 
 /** An issue as far as it takes part in being closed. */
@@ -9,8 +10,8 @@ export interface ResolvableIssue {
   status: string;
 }
 
-interface IssueResolution {
-  issue: ResolvableIssue;
+interface IssueResolution<Issue> {
+  issue: Issue;
   /** The line that closes the issue, in the message of the source commit. */
   phrase: string;
   sourceCommit: string;
@@ -18,52 +19,68 @@ interface IssueResolution {
   mergeCommit: string | undefined;
 }
 
-interface ResolutionSearch {
-  commits: readonly GitCommit[];
+interface ResolutionSearch<Issue> {
+  commits: readonly Pick<GitCommit, "hash" | "parents" | "message">[];
   newTipHash: string;
-  /** Commits that the branch had before, where the search ends. */
-  stopAtHashes: ReadonlySet<string>;
+  /** Where the branch was before. */
+  branchHead: string;
+  /** The commit that was signed for it last: it may have gained others since, of which nobody has taken notice. */
+  signedHead: string | undefined;
   /** All of the repository. Whoever merges may close each of them. */
-  issues: readonly ResolvableIssue[];
+  issues: readonly Issue[];
 }
 
-export function isUnresolved({ status }: Pick<ResolvableIssue, "status">): boolean {
+function isUnresolved({ status }: ResolvableIssue): boolean {
   return status === "open" || status === "draft";
 }
 
 /** None when the beginning of an id fits several issues: closing the wrong one is worse than closing none. */
-function findIssue(
+function findIssue<Issue extends ResolvableIssue>(
   reference: IssueReference,
-  issues: readonly ResolvableIssue[],
-): ResolvableIssue | undefined {
-  const found = issues.filter(({ id }) =>
-    reference.type === "full" ? id === reference.id : id.startsWith(reference.prefix),
-  );
+  byBeginning: ReadonlyMap<string, readonly Issue[]>,
+): Issue | undefined {
+  const wanted = reference.type === "full" ? reference.id : reference.prefix;
+  const found = byBeginning.get(beginningOf(wanted))?.filter(({ id }) => id.startsWith(wanted)) ?? [];
   return found.length === 1 ? found[0] : undefined;
 }
 
+const beginningOf = (id: string) => id.slice(0, 8);
+
 /** The issues that new commits of a branch close. */
-export function findIssueResolutions({
+export function findIssueResolutions<Issue extends ResolvableIssue>({
   commits,
   newTipHash,
-  stopAtHashes,
+  branchHead,
+  signedHead,
   issues,
-}: ResolutionSearch): IssueResolution[] {
-  const known = new Map(
-    commits.filter(({ hash }) => !stopAtHashes.has(hash)).map((commit) => [commit.hash, commit]),
-  );
+}: ResolutionSearch<Issue>): IssueResolution<Issue>[] {
+  const known = new Map(commits.map((commit) => [commit.hash, commit]));
+  const lagsBehind =
+    signedHead !== undefined &&
+    signedHead !== branchHead &&
+    commitDistances(branchHead, known).has(signedHead);
+  if (signedHead !== undefined) known.delete(signedHead);
+  if (!lagsBehind) known.delete(branchHead);
   const newCommits = [...commitDistances(newTipHash, known).keys()].flatMap((hash) => known.get(hash) ?? []);
-  const merges = newCommits.filter(({ parents }) => parents.length > 1).map(({ hash }) => hash);
   /** Of the merges that lead to a commit, the one farthest from the tip: the others only passed it on. */
-  const findMerge = (commit: string) => merges.findLast((merge) => commitDistances(merge, known).has(commit));
+  const mergeOf = new Map<string, string>();
+  for (const merge of newCommits.filter(({ parents }) => parents.length > 1).reverse()) {
+    const reached = [merge.hash];
+    for (const hash of reached) {
+      if (mergeOf.has(hash)) continue;
+      mergeOf.set(hash, merge.hash);
+      reached.push(...(known.get(hash)?.parents ?? []));
+    }
+  }
 
-  const resolutions = new Map<string, IssueResolution>();
+  const byBeginning = groupBy(issues, ({ id }) => beginningOf(id));
+  const resolutions = new Map<string, IssueResolution<Issue>>();
   for (const { hash, message } of newCommits) {
     for (const mention of extractClosingMentions(message)) {
       for (const reference of mention.references) {
-        const issue = findIssue(reference, issues);
+        const issue = findIssue(reference, byBeginning);
         if (!issue || !isUnresolved(issue) || resolutions.has(issue.id)) continue;
-        const merge = findMerge(hash);
+        const merge = mergeOf.get(hash);
         const mergeCommit = merge === hash ? undefined : merge;
         resolutions.set(issue.id, { issue, phrase: mention.phrase, sourceCommit: hash, mergeCommit });
       }

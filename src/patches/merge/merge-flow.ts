@@ -11,11 +11,14 @@ import type { ResolvableIssue } from "./find-issue-resolutions";
 export type MergeStep =
   "building" | "publishing-state" | "pushing" | "publishing-status" | "broadcasting-state" | "done";
 
-/** The issues that a merge may close, and how that is told. */
-interface IssueAutoResolve {
-  issues: readonly ResolvableIssue[];
+/** The issues that a merge closes where its commits say so. */
+export interface IssuesToClose<Issue extends ResolvableIssue = ResolvableIssue> {
+  issues: readonly Issue[];
   /** What the branch gained since its last signed state: nobody has looked at these commits yet. */
   earlierCommits: readonly GitCommit[];
+}
+
+interface IssueAutoResolve extends IssuesToClose {
   publishIssueStatus: (status: NostrEvent, issue: ResolvableIssue) => Promise<void>;
 }
 
@@ -51,8 +54,7 @@ export interface MergeFlow {
   memberCoords: readonly RepoCoordinate[];
   /** The patches of a merged series. */
   patchEventIds?: readonly { id: string; pubkey: string }[];
-  /** Left out when the merge closes no issues, as on any branch but the default one. */
-  issueAutoResolve?: IssueAutoResolve | undefined;
+  issueAutoResolve: IssueAutoResolve;
 
   /** The latest state of each maintainer that has come to light. */
   findStates: () => readonly NostrEvent[];

@@ -2,20 +2,19 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { IssueResolutionFactory } from "@/events/items/issue-resolution-event";
 import { isStatusEvent } from "@/events/items/status-event";
 import { getStateCommit } from "@/events/repository/state-event";
-import { commitDistances } from "@/git/commit-graph";
 import { type GitCommit, parseCommitObject } from "@/git/objects/commit-objects";
 import type { PackableObject } from "@/git/objects/git-objects";
 import { timeToOverrule } from "@/repo/items/time-to-overrule";
 import { findIssueResolutions } from "./find-issue-resolutions";
 import { type MergeFlow, refNameOf } from "./merge-flow";
 
-function readCommits(objects: readonly PackableObject[]): GitCommit[] {
+export function readCommits(objects: readonly PackableObject[]): GitCommit[] {
   return objects.flatMap(({ type, data, hash }) => {
     if (type !== "commit") return [];
     try {
       return [parseCommitObject(data, hash)];
     } catch {
-      return []; // it closes nothing, and what was pushed stays pushed
+      return []; // it closes nothing
     }
   });
 }
@@ -30,19 +29,14 @@ export async function autoResolveIssuesFromCommits(
   pushedObjects: readonly PackableObject[],
 ): Promise<NostrEvent[]> {
   const { issueAutoResolve, currentStateEvent, branch, itemCoords, memberCoords, account } = flow;
-  if (!issueAutoResolve) return [];
-  const commits = [...readCommits(pushedObjects), ...issueAutoResolve.earlierCommits];
-  const signedHead = getStateCommit(currentStateEvent, refNameOf(branch));
-  const stopAtHashes = new Set(signedHead && [signedHead]);
-  const byHash = new Map(commits.map((commit) => [commit.hash, commit]));
-  const lagsBehind =
-    signedHead !== undefined &&
-    signedHead !== branch.head &&
-    commitDistances(branch.head, byHash).has(signedHead);
-  if (!lagsBehind) stopAtHashes.add(branch.head);
-
-  const { issues, publishIssueStatus } = issueAutoResolve;
-  const resolutions = findIssueResolutions({ commits, newTipHash, stopAtHashes, issues });
+  const { issues, earlierCommits, publishIssueStatus } = issueAutoResolve;
+  const resolutions = findIssueResolutions({
+    commits: [...readCommits(pushedObjects), ...earlierCommits],
+    newTipHash,
+    branchHead: branch.head,
+    signedHead: getStateCommit(currentStateEvent, refNameOf(branch)),
+    issues,
+  });
   const statuses: NostrEvent[] = [];
   for (const resolution of resolutions) {
     const { issue } = resolution;
