@@ -17,6 +17,7 @@ import { relayPool } from "./relay-pool";
 import { queryRelayToCompletion } from "./subscriptions/query-to-completion";
 
 vi.stubGlobal("WebSocket", WebSocket);
+vi.stubGlobal("CloseEvent", Event);
 const ada = person("ada");
 const ben = person("ben");
 const accountOf = (someone: Person): RelayAccount => ({
@@ -72,6 +73,18 @@ test("only the account's own relays learn who is there", async () => {
   await vi.waitFor(() => expect(state).toBe("failed")); // ben is no member here
   expect(lone.relay.heard(ben.pubkey)).toBe(true);
   expect(lone.relay.heard(ada.pubkey)).toBe(false);
+});
+
+test("whoever comes after somebody who signed in gets a connection of their own", async () => {
+  listRelay(ada, lone.url);
+  active$.next(accountOf(ada));
+  await vi.waitFor(() => expect(state).toBe("accepted"));
+  active$.next(undefined);
+  running.add(relay.req({ kinds: [2] }).subscribe({ error: () => {} }));
+  const connectionsWith = (text: string) =>
+    lone.relay.frames.flatMap(({ text: sent, connection }) => (sent.includes(text) ? connection : []));
+  await vi.waitFor(() => expect(connectionsWith('"kinds":[2]')).toEqual([2]));
+  expect(new Set(connectionsWith(ada.pubkey))).toEqual(new Set([1]));
 });
 
 test("a private relay does not stay connected when the account changes while it signs", async () => {

@@ -1,6 +1,6 @@
 import type { EventStore } from "applesauce-core/event-store";
 import type { EventTemplate, NostrEvent } from "applesauce-core/helpers/event";
-import type { Relay, RelayPool } from "applesauce-relay";
+import type { Relay } from "applesauce-relay";
 import { makeAuthEvent } from "nostr-tools/nip42";
 import {
   BehaviorSubject,
@@ -14,11 +14,12 @@ import {
   type Subscription,
   startWith,
   switchMap,
+  tap,
 } from "rxjs";
 import { getPrivateRelayEntry, privateRegistryVersion } from "@/device/private-repository-registry";
 import { RELAY_LIST_KIND } from "@/events/event-kinds";
 import { readMailboxes } from "@/events/lists/mailboxes";
-import { followRelays } from "./relay-pool";
+import { type ClientRelayPool, followRelays } from "./relay-pool";
 
 export interface RelayAccount {
   id: string;
@@ -66,7 +67,7 @@ function sameAnswerer(a: Answerer | undefined, b: Answerer | undefined): boolean
  * as soon as they are.
  */
 export function authenticateRelays(
-  pool: RelayPool,
+  pool: ClientRelayPool,
   store: EventStore,
   activeAccount$: Observable<RelayAccount | undefined>,
 ): Subscription {
@@ -120,6 +121,11 @@ export function authenticateRelays(
     const answerer$ = merge(account$, privateRegistryVersion).pipe(
       map(() => answererFor(relay)),
       distinctUntilChanged(sameAnswerer),
+      // The relay would know whoever comes next as the one who has signed in.
+      tap((answerer) => {
+        const signedInAs = relay.authentication?.pubkey;
+        if (signedInAs && signedInAs !== answerer?.account.pubkey) pool.relay(relay.url).endConnection();
+      }),
     );
     return combineLatest([relay.challenge$.pipe(distinctUntilChanged()), answerer$])
       .pipe(

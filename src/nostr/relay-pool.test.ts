@@ -7,12 +7,14 @@ import {
   isPrivateEventId,
   setPrivateListRelays,
 } from "@/device/private-repository-registry";
+import { hurryTimers } from "@/lib/test-clock";
 import { type LoneRelay, openLoneRelay } from "../../world/lone-relay";
 import { person } from "../../world/people";
 import { eventStore } from "./event-store";
 import { relayLiveness, relayPool, relayReconnectDelay, startRelayLiveness } from "./relay-pool";
 
 vi.stubGlobal("WebSocket", WebSocket);
+vi.stubGlobal("CloseEvent", Event);
 const ada = person("ada");
 let lone: LoneRelay;
 let relay: Relay;
@@ -36,6 +38,14 @@ test("one relay has one connection, whatever form its address is written in", ()
   expect(relayPool.relay(`${lone.url}//`)).toBe(relay);
   relayPool.remove(`${lone.url}/`);
   expect(relayPool.relays.has(lone.url)).toBe(false);
+});
+
+test("a connection that died unnoticed costs one event its answer, not the next", async () => {
+  await firstValueFrom(relay.event(ada.sign({ kind: 1 })));
+  lone.relay.loseConnections();
+  hurryTimers();
+  expect(await firstValueFrom(relay.event(ada.sign({ kind: 1 })))).toMatchObject({ message: "Timeout" });
+  expect(await firstValueFrom(relay.event(ada.sign({ kind: 1 })))).toMatchObject({ ok: true });
 });
 
 test("a relay given up for dead is healthy again once it answers", async () => {

@@ -2,6 +2,7 @@ import { type Filter, matchFilters } from "applesauce-core/helpers/filter";
 import { Relay, RelayLiveness, RelayPool } from "applesauce-relay";
 import { validateEvent } from "nostr-tools/pure";
 import {
+  defer,
   filter,
   from,
   fromEvent,
@@ -59,7 +60,7 @@ export class ClientRelay extends Relay {
     const silence$ = appResumeSignal.pipe(
       switchMap(() => timer(SIGN_OF_LIFE_WITHIN_MS).pipe(takeUntil(this.message$))),
     );
-    this.internalSubscriptions.add(silence$.subscribe(() => this.#breakConnection()));
+    this.internalSubscriptions.add(silence$.subscribe(() => this.endConnection()));
     this.watchTower = merge(this.watchTower, restart$).pipe(share());
   }
 
@@ -68,8 +69,8 @@ export class ClientRelay extends Relay {
     this.watchTower.subscribe().unsubscribe(); // it stays open for a while
   }
 
-  /** Tells everyone that the connection is lost before the browser does, which won't tell it again. */
-  #breakConnection(): void {
+  /** Tells everyone that the connection is lost before the browser does, which won't tell it again. The next one is new. */
+  endConnection(): void {
     // biome-ignore lint/complexity/useLiteralKeys: private, yet the toolkit would go on using a socket that is dead
     const socket = this.socket["_socket"];
     if (!socket || !this.connected) return;
@@ -78,6 +79,18 @@ export class ClientRelay extends Relay {
     socket.onerror = null;
     socket.close();
     tellLoss?.call(socket, new CloseEvent("close"));
+  }
+
+  /** Where nothing at all has come since the event was sent, the connection has died: the next try has a new one. */
+  override event(...args: Parameters<Relay["event"]>): ReturnType<Relay["event"]> {
+    return defer(() => {
+      const sentAt = Date.now();
+      return super.event(...args).pipe(
+        tap(({ ok, message }) => {
+          if (!ok && message === "Timeout" && this.lastMessageAt < sentAt) this.endConnection();
+        }),
+      );
+    });
   }
 
   /** Somebody is waiting for this relay: tries to connect now, not when the next attempt would be due. */

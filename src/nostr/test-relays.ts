@@ -8,7 +8,8 @@ import { openRequests } from "../../world/open-requests";
 import type { Relay } from "../../world/relay";
 import { ClientRelayPool } from "./relay-pool";
 
-vi.stubGlobal("WebSocket", WebSocket); // Node 20 has none
+vi.stubGlobal("WebSocket", WebSocket); // Node 20 has neither
+vi.stubGlobal("CloseEvent", Event);
 
 export interface TestRelay {
   url: string;
