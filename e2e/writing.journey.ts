@@ -268,6 +268,54 @@ export const journeys: Journeys = {
     });
   },
 
+  "what is written anonymously leads to nobody: not by relays that it names, its connection, or the outbox":
+    async ({ world, visitor }) => {
+      const noor = person("noor");
+      const [home, popular] = ["wss://home-of-noor.example", "wss://relay.damus.io"];
+      for (const url of [home, popular])
+        Object.assign(world.relay(url).conduct, { admits: "any key", guardedKinds: new Set([4]) });
+      const relays = [home, popular].map((url) => ["r", url]);
+      for (const relay of world.relays) relay.publish(noor.sign({ kind: 10002, tags: relays }));
+      const repository = ["a", `30617:${person("ada").pubkey}:hedgerow`];
+      const tags = [repository, ["subject", "The latch sticks"], ["p", noor.pubkey]];
+      world.relay(home).publish(person("ben").sign({ kind: 1621, content: "In the rain", tags }));
+
+      const page = await visitor({ extension: new ExtensionSigner(noor) });
+      await signIn(page);
+      await page.getByRole("banner").getByRole("link", { name: "Notifications" }).click();
+      await page
+        .getByRole("link", { name: /The latch sticks/ })
+        .first()
+        .click();
+      await fieldOf(page).waitFor();
+      await page.getByRole("button", { name: "Account menu" }).click();
+      await page.getByRole("menuitem", { name: "Log out" }).click();
+      await fieldOf(page).fill("It sticks here too");
+      await page.getByRole("checkbox", { name: "Anonymous" }).last().check();
+      await send(page);
+      await says(page, "");
+
+      const sent = () =>
+        world.relays.flatMap(({ name, frames }) => {
+          const said = frames.filter(({ from }) => from === "client");
+          return said
+            .filter(({ text }) => text.startsWith('["EVENT"') && text.includes("It sticks here too"))
+            .map(({ text, connection }) => ({
+              name,
+              text,
+              else: said.filter((frame) => frame.connection === connection && frame.text !== text),
+            }));
+        });
+      await eventually(() => assert(sent().some(({ name }) => popular.endsWith(name))));
+      for (const { text, else: others } of sent()) {
+        assert.deepEqual(others, []);
+        assert(!text.includes("home-of-noor"), text);
+      }
+      await signIn(page);
+      await page.goto("/outbox");
+      await page.getByText("No published events yet").waitFor();
+    },
+
   "references are written while people type, and can be undone; a picture finds a server in the end": async ({
     world,
     visitor,

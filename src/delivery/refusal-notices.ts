@@ -4,6 +4,7 @@ import { unique } from "@/lib/sets";
 import { outboxStore } from "@/nostr/outbox/outbox";
 import { deliveryStatusOf, type OutboxItem } from "@/nostr/outbox/outbox-item";
 import { toast } from "@/ui/feedback/toast-store";
+import { isForReader } from "./use-shown-outbox";
 
 /** The outbox has them in full; a phone's whole window would be covered. */
 const LONGEST_REASONS = 200;
@@ -23,7 +24,7 @@ export function tellOfRefusals(): Subscription {
     const known = new Map(before.map((item) => [item.id, item]));
     for (const item of now) {
       const earlier = known.get(item.id);
-      if (!earlier || earlier === item || item.hidden || item.authorLeft) continue;
+      if (!earlier || earlier === item || !isForReader(item)) continue;
       if (!isRefused(item) || isRefused(earlier)) continue;
       const all = unique(item.relays.flatMap(({ message }) => message || [])).join("; ");
       const beginning = beginningOf(all, LONGEST_REASONS);

@@ -14,6 +14,7 @@ import type { RelayGroupId } from "./outbox/relay-group-id";
 export async function publishEvent(
   event: NostrEvent,
   groups: readonly RelayGroupId[] = publicationGroups(event),
+  options?: { isAnonymous: true },
 ): Promise<void> {
   // Nobody would send a private event again, and what a deletion takes away can't be brought back.
   if (event.kind === DELETION_KIND || isPrivatePublication(event, groups)) {
@@ -22,7 +23,7 @@ export async function publishEvent(
     return;
   }
   const takeBack = show(event);
-  await outboxStore.publish(event, groups).catch((error: unknown) => {
+  await outboxStore.publish(event, groups, options).catch((error: unknown) => {
     takeBack();
     throw error;
   });

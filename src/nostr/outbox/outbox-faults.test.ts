@@ -27,7 +27,7 @@ afterEach(() => {
 async function openPage(relaysOf: (group: RelayGroupId) => string[]) {
   let isOpen = true;
   const outbox = new OutboxStore({
-    send: (url, event) => (isOpen ? sendToRelay(url, event).pipe(filter(() => isOpen)) : NEVER),
+    send: (url, { event }) => (isOpen ? sendToRelay(url, event).pipe(filter(() => isOpen)) : NEVER),
     resolveGroup: async (group) => relaysOf(group),
     publishPrivately: () => Promise.reject(new Error("Nothing here is private")),
     online$: NEVER,

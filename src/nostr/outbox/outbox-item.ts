@@ -41,6 +41,8 @@ export interface OutboxItem {
   relayGroupDefs: RelayGroupId[];
   /** Delivered like any other, but shown nowhere. */
   hidden?: true;
+  /** Its author stays unnamed: no relay may tie it to anything else that this device asks or sends. */
+  isAnonymous?: true;
   /** Its author has logged out of this device: it shows again once they are back. */
   authorLeft?: true;
   /** Its relays are still being looked up; known in memory only. */

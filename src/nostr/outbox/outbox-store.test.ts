@@ -23,7 +23,7 @@ async function openPage(groups: Record<string, string[] | Promise<string[]>>) {
   const tellOtherWindows = vi.fn();
   const publishPrivately = vi.fn(async () => {});
   const outbox = new OutboxStore({
-    send(url, event) {
+    send(url, { event }) {
       const answer = new Subject<Answer>();
       sent.push({ url, event, answer });
       return answer;

@@ -31,8 +31,8 @@ import { type RelayGroupId, readRelayGroupId } from "./relay-group-id";
 import { RelayTurns } from "./send-turns";
 
 interface OutboxConnections {
-  /** Sends the event to one relay and gives its answer, once; never fails. */
-  send: (relayUrl: string, event: NostrEvent) => Observable<{ ok: boolean; message?: string }>;
+  /** Sends the item's event to one relay and gives its answer, once; never fails. */
+  send: (relayUrl: string, item: OutboxItem) => Observable<{ ok: boolean; message?: string }>;
   /** Brings an event of private repositories to their relays, or fails. */
   publishPrivately: (event: NostrEvent, coordinates: readonly RepoCoordinate[]) => Promise<void>;
   resolveGroup: (group: RelayGroupId) => Promise<readonly string[]>;
@@ -124,7 +124,7 @@ export class OutboxStore {
   async publish(
     event: NostrEvent,
     groupIds: readonly RelayGroupId[],
-    options?: { hidden?: true },
+    options?: Pick<OutboxItem, "hidden" | "isAnonymous">,
   ): Promise<void> {
     const relayGroupDefs = unique(groupIds);
     if (isPrivatePublication(event, relayGroupDefs)) {
@@ -143,7 +143,7 @@ export class OutboxStore {
       createdAt: unixNow(),
       relayGroupDefs,
       resolving: true,
-      ...(options?.hidden && { hidden: true }),
+      ...options,
     };
     this.stopSends(item.id);
     // Stored before its relays are known: looking them up takes seconds, and the page may be gone by then.
@@ -276,8 +276,8 @@ export class OutboxStore {
 
   /** Sends to one relay, at the given time or now, in place of what was planned or running for it. */
   private send(id: string, url: string, notBefore = 0): void {
-    const event = this.items$.value.find((item) => item.id === id)?.event;
-    if (!event) return;
+    const item = this.items$.value.find((item) => item.id === id);
+    if (!item) return;
     const running = this.sends.get(id) ?? new Map<string, Subscription>();
     this.sends.set(id, running);
     running.get(url)?.unsubscribe();
@@ -287,7 +287,7 @@ export class OutboxStore {
     const answer$ = (delay > 0 ? timer(delay).pipe(switchMap(() => turn$)) : turn$).pipe(
       switchMap(() => {
         this.change(id, (item) => withRelayInFlight(item, url, unixNow()), { stored: false });
-        return this.connections.send(url, event);
+        return this.connections.send(url, item);
       }),
       take(1),
     );
@@ -316,7 +316,7 @@ export class OutboxStore {
       const unanswered = relays.filter(({ status }) => status !== "success" && status !== "permanent");
       const answers = await Promise.all(
         unanswered.map(({ url }) =>
-          firstValueFrom(this.turns.take(url).pipe(switchMap(() => this.connections.send(url, item.event)))),
+          firstValueFrom(this.turns.take(url).pipe(switchMap(() => this.connections.send(url, item)))),
         ),
       );
       if (unanswered.length === relays.length && !answers.some(wasReached)) return;

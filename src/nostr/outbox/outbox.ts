@@ -17,7 +17,7 @@ const otherWindows$ = defer(() => {
 
 /** The one queue of events on their way to their relays. */
 export const outboxStore = new OutboxStore({
-  send: sendToRelay,
+  send: (url, { event, isAnonymous }) => sendToRelay(url, event, { isAnonymous }),
   publishPrivately: publishPrivateRepositoryEvent,
   resolveGroup: resolveRelayGroup,
   online$: typeof window === "undefined" ? NEVER : fromEvent(window, "online"),

@@ -4,6 +4,7 @@ import {
   defaultIfEmpty,
   defer,
   filter,
+  finalize,
   firstValueFrom,
   map,
   type Observable,
@@ -17,7 +18,7 @@ import {
 } from "rxjs";
 import { isWebSocketUrl } from "@/lib/relay-url";
 import { LONGEST_AUTHENTICATION_MS, watchAuthentication } from "../relay-authentication";
-import { relayPool } from "../relay-pool";
+import { ClientRelay, relayPool } from "../relay-pool";
 import { isAcceptedRelayResponse } from "./publish-failure";
 
 /** What one relay said to an event. */
@@ -34,9 +35,14 @@ const LONGEST_MESSAGE = 300;
 
 /**
  * Sends the event to one relay and gives its answer, once; never fails. Connects when necessary, and proves who
- * is publishing where the relay asks for it and the account answers that relay.
+ * is publishing where the relay asks for it and the account answers that relay. What is anonymous goes over a
+ * connection of its own, on which the relay hears nothing else.
  */
-export function sendToRelay(relayUrl: string, event: NostrEvent): Observable<RelayAnswer> {
+export function sendToRelay(
+  relayUrl: string,
+  event: NostrEvent,
+  { isAnonymous = false } = {},
+): Observable<RelayAnswer> {
   const unreached = (message: string): RelayAnswer => ({
     from: relayUrl,
     ok: false,
@@ -45,7 +51,7 @@ export function sendToRelay(relayUrl: string, event: NostrEvent): Observable<Rel
   });
   if (!isWebSocketUrl(relayUrl)) return of(unreached("This is no relay address"));
 
-  const relay = relayPool.relay(relayUrl);
+  const relay = isAnonymous ? new ClientRelay(relayUrl) : relayPool.relay(relayUrl);
   const answer$ = defer(() => {
     relay.connectNow();
     return relay.event(event);
@@ -69,6 +75,7 @@ export function sendToRelay(relayUrl: string, event: NostrEvent): Observable<Rel
         switchMap((state) => (state === "accepted" ? answer$ : of(answer))),
       );
     }),
+    finalize(() => isAnonymous && relay.close()),
   );
 }
 
