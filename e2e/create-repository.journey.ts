@@ -123,13 +123,18 @@ export const journeys: Journeys = {
     await page.getByRole("button", { name: "Create Repository" }).click();
     await page.getByRole("link", { name: "View Repository" }).click();
     await page.getByRole("heading", { name: "hidden spring" }).last().waitFor();
+    const stranger = await visitor();
+    await stranger.goto("/");
+    const strangersRequests = watchRequests(stranger);
+    await stranger.goto(new URL(page.url()).pathname);
+    await stranger.getByText("Log in to open a repository on a private Git service.").waitFor();
     assert.match(
       await readClone(world.privateGraspServer, `${ada.npub}/hidden-spring.git`),
       /^# hidden spring/,
     );
     await page.goto("/"); // where new repositories are listed, and asked about
     await page.getByRole("link", { name: "hedgerow" }).first().waitFor();
-    assertNobodyElseHeard(world, requests, "hidden-spring");
+    assertNobodyElseHeard(world, [...requests, ...strangersRequests], "hidden-spring");
     const stored = await storedText(page);
     const events = world.privateGraspServer.relay.stored.query([
       { authors: [ada.pubkey], "#d": ["hidden-spring"] },

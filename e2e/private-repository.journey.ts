@@ -182,11 +182,14 @@ export const journeys: Journeys = {
       const page = await visitor({ extension: new ExtensionSigner(ben) });
       const requests = watchRequests(page);
       await signIn(page);
-      await page.goto(issueLink);
-      await page.waitForURL(/\/field-notes\/issues\//);
-      await page.getByText("Private", { exact: true }).waitFor();
+      for (const link of [issueLink, `/${noteEncode(issue?.id ?? "")}`]) {
+        await page.goto(link);
+        await page.waitForURL(/\/members-only.example\/field-notes\/issues\//);
+        await page.getByText("Private", { exact: true }).waitFor();
+      }
 
       await page.goto(fieldNotes);
+      await page.waitForURL(/\/members-only.example\/field-notes$/); // as others should get it
       const mention = page.getByRole("link", { name: "Bring boots" });
       const [tab] = await Promise.all([
         page.context().waitForEvent("page"),
@@ -282,15 +285,17 @@ export const journeys: Journeys = {
       assertNobodyElseHeard(world);
     },
 
-  "what people did in a private repository shows on their profiles to its members, and no other relay is asked for it":
+  "what people did in a private repository shows to its members, and no other relay is asked for it, nor will be by its links":
     async ({ world, visitor }) => {
       const page = await visitor({ extension: new ExtensionSigner(ben) });
       await signIn(page);
-      for (const { npub } of [ada, ben]) {
-        await page.goto(`/${npub}`); // anew: nothing is known of the repository yet
-        await page.getByRole("main").getByText("field-notes").first().waitFor();
+      for (const path of [`/${ada.npub}`, `/${ben.npub}`, "/"]) {
+        await page.goto(path); // anew: nothing is known of the repository yet
+        await page.locator("main a[href*=field-notes]:visible").first().waitFor();
         await page.waitForTimeout(2000); // look-ups are gathered before they leave
         assertNobodyElseHeard(world);
+        const links = await page.locator("a[href*=field-notes]").evaluateAll((all) => all.map(String));
+        assert(links.length > 0 && links.every((link) => link.includes("members-only.example")), `${links}`);
       }
     },
 

@@ -5,7 +5,7 @@ import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { ActorList } from "@/identity/people/people-list";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { beginningOf } from "@/lib/excerpt";
-import { buildRepositoryPath } from "@/links/repository-path";
+import { repositoryLink } from "@/nostr/repository-link";
 import { RepoCoordinateChip } from "@/repo/chips/repository-chip";
 import { mergeClassNames } from "@/ui/class-names";
 import { useRelativeTime } from "@/ui/ticking-time";
@@ -167,7 +167,7 @@ function RepositoryRow({
       <span className="flex h-5 items-center">{icon}</span>
       <div className="min-w-24 grow basis-0">
         <RowLink
-          to={repository && buildRepositoryPath(repository.pubkey, repository.identifier)}
+          to={repository && repositoryLink(repository.pubkey, repository.identifier)}
           unread={unread}
           onOpen={marks.read}
         >

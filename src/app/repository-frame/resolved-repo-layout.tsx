@@ -62,7 +62,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
   const isStateSettled = page.states.stateReading !== "loading";
   const membership = useRepositoryMembershipMutation(resolved, page.context?.git);
   useBegunInLeadCopy(announcements === "told" || announcements === "read" ? repo : undefined);
-  if (page.leadPath) return <Navigate replace to={page.leadPath} state={location.state} />;
+  if (page.betterPath) return <Navigate replace to={page.betterPath} state={location.state} />;
   // Who was just signed out, or switched accounts, is done here.
   if (resolution.privateProbe.status === "closed") return <Navigate replace to="/" />;
 

@@ -38,8 +38,8 @@ export interface RepositoryPage {
   readonly isPrivate: boolean;
   /** Why the servers of a private repository can't be read. */
   readonly privateAccessError: string | undefined;
-  /** The same page in the lead maintainer's copy, where it belongs. */
-  readonly leadPath: string | undefined;
+  /** The address that the page should have, when it has another: in the lead maintainer's copy, or with its private service. */
+  readonly betterPath: string | undefined;
   /** What the page gets; undefined until the repository is found. */
   readonly context: RepoContextValue | undefined;
   readonly states: RepositoryStateAnswer;
@@ -64,19 +64,25 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
   );
 
   const pageSuffix = repositoryPageSuffix(location.pathname);
-  const expectedLeadPath =
-    repo &&
-    leadMaintainerRedirectPath({
-      selectedPubkey: pubkey,
-      identifier,
-      relayHints,
-      pageSuffix,
-      search: location.search,
-      hash: location.hash,
-      leadResolution: repo.leadResolution,
-    });
+  const services =
+    (relayHints.length === 0 && privateProbe.status === "found" && privateProbe.relayUrls) || NONE;
+  const { search, hash } = location;
+  const expectedPath =
+    (repo &&
+      leadMaintainerRedirectPath({
+        selectedPubkey: pubkey,
+        identifier,
+        relayHints: [...relayHints, ...services],
+        pageSuffix,
+        search,
+        hash,
+        leadResolution: repo.leadResolution,
+      })) ??
+    (services.length > 0
+      ? buildRepositoryPath(pubkey, identifier, services, nip05) + pageSuffix + search + hash
+      : undefined);
   // Nothing is loaded for a page that is about to be left; without any relay's word it is shown after all.
-  const isLeaving = expectedLeadPath !== undefined && announcements !== "unread";
+  const isLeaving = expectedPath !== undefined && announcements !== "unread";
 
   const states = useRepositoryStateEvents(resolved);
   const cloneUrls = (!isLeaving && repo?.cloneUrls) || NONE;
@@ -129,10 +135,10 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
   // The servers of a private repository are known later: whoever is writing on its page by then stays there.
   const isAwaited = isOpeningServers && !isLeaving && repo !== undefined;
   const context = useLastKnown(opened, isAwaited, [pubkey, identifier, reader]);
-  const leadPath = announcements === "told" || announcements === "read" ? expectedLeadPath : undefined;
+  const betterPath = announcements === "told" || announcements === "read" ? expectedPath : undefined;
   const { privateAccessError } = git;
   const shared = { context, states, releaseSummary };
-  return { basePath, pageSuffix, route, resolution, isPrivate, privateAccessError, leadPath, ...shared };
+  return { basePath, pageSuffix, route, resolution, isPrivate, privateAccessError, betterPath, ...shared };
 }
 
 /** Items may have been published only where a maintainer reads: those relays are followed as well. */

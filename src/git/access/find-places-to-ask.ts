@@ -40,6 +40,7 @@ export function findPlacesToAsk(wanted: Wanted): Observable<PlacesToAsk> {
   const wellKnown = normalizeRelayUrlList([...gitIndexRelaysSetting.value, ...extraRelaysSetting.value]);
   const unknown = without(normalizeRelayUrlList(wanted.relays ?? []), wellKnown);
   const silent = new Set(unknown);
+  const isBareId = "id" in wanted && !wanted.relays?.length;
   const checks = unknown.map((relay) =>
     isPrivateGitService(relay)
       .then(() => silent.delete(relay))
@@ -47,7 +48,7 @@ export function findPlacesToAsk(wanted: Wanted): Observable<PlacesToAsk> {
   );
   const isDecided = Promise.all([
     isDoneWithin(LONGEST_CHECK_MS, Promise.all(checks)),
-    unknown.length > 0 && isDoneWithin(LONGEST_LIST_READING_MS, ownRelaysKnown()),
+    (unknown.length > 0 || isBareId) && isDoneWithin(LONGEST_LIST_READING_MS, ownRelaysKnown()),
   ]);
   // Public relays may then be asked for an id, which tells nothing of a private event, but for no repository's name.
   const isClear = isDecided.then(async () => {
@@ -57,7 +58,10 @@ export function findPlacesToAsk(wanted: Wanted): Observable<PlacesToAsk> {
   return from(isClear).pipe(
     switchMap((): Observable<PlacesToAsk> => {
       const places = whereToAsk(wanted);
-      if (typeof places === "string") return of(places);
+      if (typeof places === "string") {
+        if (places !== "anywhere" || !isBareId) return of(places);
+        return from(ownServicesWith(wanted)).pipe(map((own) => (own.length > 0 ? own : places)));
+      }
       return privateReader$.pipe(
         switchMap((reader) => {
           if (!reader) return of("undecided" as const);
@@ -106,6 +110,18 @@ async function ownServicesHolding(wanted: Wanted, { list }: PrivateReader): Prom
     }),
   );
   return answers.flat();
+}
+
+/** An address that is nothing but an id may lead to something private. Who has no such services waits for nobody. */
+async function ownServicesWith({ id }: { id: string }): Promise<string[]> {
+  const { list } = await firstValueFrom(privateReader$.pipe(filter((reader) => reader !== undefined)));
+  const answers = Promise.all(
+    list.relayUrls.map(async (relay) => {
+      const { events } = await queryRelayToCompletion(relayPool, relay, [{ ids: [id] }], LONGEST_CHECK_MS);
+      return events.length > 0 ? relay : [];
+    }),
+  );
+  return (await isDoneWithin(LONGEST_LIST_READING_MS, answers)) ? (await answers).flat() : [];
 }
 
 /** Somebody of whom this device holds no list isn't kept waiting until relays have confirmed that there is none. */

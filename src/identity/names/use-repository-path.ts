@@ -1,11 +1,10 @@
-import { getPrivateCoordinateRelays } from "@/device/private-repository-registry";
 import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
-import { buildRepositoryPath } from "@/links/repository-path";
+import { repositoryLink } from "@/nostr/repository-link";
 import { useVerifiedNip05 } from "./use-verified-nip05";
 
 /** Where a repository's page is; named by its owner's verified address as soon as there is one. */
 export function useRepositoryPath(owner: string, identifier: string, relays: readonly string[]): string {
-  return buildRepositoryPath(owner, identifier, relays, useVerifiedNip05(owner));
+  return repositoryLink(owner, identifier, relays, useVerifiedNip05(owner));
 }
 
 export function useRepositoryPathOf(repository: {
@@ -20,8 +19,5 @@ export function useRepositoryPathOf(repository: {
 export function useRepositoryPathFromCoordinate(coordinate: RepoCoordinate | undefined): string | undefined {
   const repository = decodeRepoCoordinate(coordinate);
   const nip05 = useVerifiedNip05(repository?.pubkey);
-  if (!repository || !coordinate) return undefined;
-  // Opened in another tab, the page of a private repository has to find it without asking public relays.
-  const relays = getPrivateCoordinateRelays(coordinate);
-  return buildRepositoryPath(repository.pubkey, repository.identifier, relays, nip05);
+  return repository && repositoryLink(repository.pubkey, repository.identifier, [], nip05);
 }

@@ -5,7 +5,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { decodeRepoCoordinate } from "@/events/coordinates";
 import { UserLink } from "@/identity/people/user-link";
-import { buildRepositoryPath } from "@/links/repository-path";
+import { repositoryLink } from "@/nostr/repository-link";
 import { mergeClassNames } from "@/ui/class-names";
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
 import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
@@ -47,7 +47,7 @@ export function SentOnlyToNotice({
   if (!group) {
     const [owner] = repoCoords.flatMap((coordinate) => decodeRepoCoordinate(coordinate) ?? []);
     if (plural || !owner) return <span>{word} sent only to other repositories</span>;
-    const to = buildRepositoryPath(owner.pubkey, owner.identifier) + pageSuffix;
+    const to = repositoryLink(owner.pubkey, owner.identifier) + pageSuffix;
     return (
       <span>
         This {word} belongs to <RepoChip {...owner} to={to} />

@@ -6,8 +6,8 @@ import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { getRepoName } from "@/events/repository/announcement";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
-import { buildRepositoryPath } from "@/links/repository-path";
 import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
+import { repositoryLink } from "@/nostr/repository-link";
 import { useStoredEventByAddress } from "@/nostr/use-event";
 import { mergeClassNames } from "@/ui/class-names";
 import { RepositoryModel } from "../finding/repository-model";
@@ -67,7 +67,7 @@ export function RepoChip({
   if (asSpan) return <span className={mergeClassNames(PILL, className)}>{content}</span>;
   return (
     <Link
-      to={to ?? buildRepositoryPath(pubkey, identifier)}
+      to={to ?? repositoryLink(pubkey, identifier)}
       className={mergeClassNames(PILL, "hover:border-line-strong hover:bg-pressed", className)}
       onClick={(event: MouseEvent) => event.stopPropagation()}
     >
