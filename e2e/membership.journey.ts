@@ -277,11 +277,11 @@ export const journeys: Journeys = {
     await expectMaintainers(visitor, "Ada", "Ben", "Chioma", "Elif");
   },
 
-  "the lead is handed over, the new lead first, who takes over what the former one still changed": async ({
+  "the lead is handed over, and who still names the former one hears of it once they have left": async ({
     world,
     visitor,
   }) => {
-    announceReedbed(world, [[ada, ben, chioma], [ben], [chioma]]);
+    announceReedbed(world, [[ada, ben, chioma, elif], [ben], [chioma], [elif, ben]]);
     const leading = await openOwnCopy(visitor, ben, "reedbed/settings/advanced");
     await chooseLead(leading, "You lead");
     await leading.getByText("Replacement published.").waitFor();
@@ -292,14 +292,25 @@ export const journeys: Journeys = {
     await former.goto(`${reedbed}/settings/advanced`);
     await chooseLead(former, "Ben Achterberg leads");
     await former.waitForURL(`**/${ben.npub}/reedbed/**`);
-    await expectMaintainers(visitor, "Ben", "Ada", "Chioma");
+    await expectMaintainers(visitor, "Ben", "Ada", "Chioma", "Elif");
 
     await leading.goto(`/${ben.npub}/reedbed/settings`);
     await leading.getByText("Since you took the lead, Ada Quill has removed Chioma Eze.").waitFor();
     await expectAccessible(leading);
     await leading.getByRole("button", { name: "Do the same" }).click();
     await save(leading);
-    await expectMaintainers(visitor, "Ben", "Ada");
+    await expectMaintainers(visitor, "Ben", "Ada", "Elif");
+
+    await former.goto(`/${ben.npub}/reedbed/settings`);
+    await former.getByRole("button", { name: "Leave repository" }).click();
+    await notice(former, "Leave announcement published").waitFor();
+    const following = await openOwnCopy(visitor, elif, "reedbed/settings");
+    await following.getByRole("button", { name: "Leave repository" }).waitFor();
+    await following.getByText("Your copy of this repository still names its former lead.").waitFor();
+    await following.getByRole("link", { name: "Name them as the lead" }).click();
+    await chooseLead(following, "Ben Achterberg leads");
+    await following.waitForURL(`**/${ben.npub}/reedbed/**`);
+    await expectMaintainers(visitor, "Ben", "Elif");
   },
 
   "the lead deletes a repository, and a colleague carries it on until decisions count again": async ({

@@ -143,8 +143,6 @@ export function resolveLeadMaintainer(
   if (first && last === selected && targets.length === 0)
     return leadWithoutRecord(selected, first, rolesOf, confirmed);
 
-  const barred = path.findIndex((pubkey) => pubkey !== selected && rolesOf(pubkey)?.authorCannotMaintain);
-  if (barred > 0) return { source: "conflict", path: path.slice(0, barred + 1) };
   const [target, ...others] = targets;
   if (target === undefined) return { source: "pending", path };
   if (others.length > 0) return { source: "conflict", path };
