@@ -35,10 +35,13 @@ const hash = "0123456789abcdef0123456789abcdef01234567";
 test.each([
   ["fixed in abc1234, not in DEF4567.", ["commit:abc1234 abc1234"]],
   [`deadbeef and ${hash}`, ["commit:deadbeef deadbeef", `commit:${hash} ${hash}`]],
+  ["feedback, 反馈deadbeef馈, 1234567٣ and deadbeefé", []],
   [`${hash}0 and abc123 and \`abc1234\` and\n\n    abc1234`, []],
   [`https://x.example/commit/${hash}`, [`https://x.example/commit/${hash} https://x.example/commit/${hash}`]],
   ["[see abc1234](https://x.example)", ["https://x.example see abc1234"]],
   [`ask ${npub} or nostr:${npub}.`, [`nostr:${npub}`, `nostr:${npub}`]],
+  [`(${npub})，请${npub}看“nostr:${npub}”`, [`nostr:${npub}`, `nostr:${npub}`, `nostr:${npub}`]],
+  [`x.example/${npub} x${npub}`, []],
   [`[${npub}](https://x.example) ${npub.slice(0, -1)}q`, [`https://x.example ${npub}`]],
   ["https://x.example/pic.PNG?size=2", ["image https://x.example/pic.PNG?size=2"]],
   ["see https://x.example/a.mp4 and", ["image https://x.example/a.mp4 __video__"]],

@@ -1,5 +1,5 @@
 import { type Content, findAndReplace, type Root as NoteRoot } from "applesauce-content/nast";
-import { Tokens } from "applesauce-core/helpers/regexp";
+import { Expressions } from "applesauce-core/helpers/regexp";
 import { isImageURL, isVideoURL } from "applesauce-core/helpers/url";
 import type { Link, Nodes, PhrasingContent, Text } from "mdast";
 import { decode } from "nostr-tools/nip19";
@@ -41,6 +41,9 @@ function splitAtLinks(
   return pieces;
 }
 
+/** Wherever they stand in a sentence, which not all scripts part with blanks, but not in an address. */
+const NOSTR_IDENTIFIER = new RegExp(`(?<![\\w/=])${Expressions.nostrLink.source}`, "gi");
+
 /** Nostr identifiers become links without a text: who draws them knows what they stand for. */
 export function remarkNostrLinks() {
   const linkOf = ([, identifier = ""]: RegExpExecArray): Link | undefined => {
@@ -53,7 +56,7 @@ export function remarkNostrLinks() {
   };
   // What stands within a link is the link's own text.
   return (tree: Nodes): void =>
-    replaceTexts(tree, ["link", "linkReference"], (text) => splitAtLinks(text, Tokens.nostrLink, linkOf));
+    replaceTexts(tree, ["link", "linkReference"], (text) => splitAtLinks(text, NOSTR_IDENTIFIER, linkOf));
 }
 
 /** Addresses of pictures and videos that stand for themselves are shown. */
@@ -74,8 +77,8 @@ function bareMedia({ url, children: [text, ...others] }: Link): PhrasingContent 
   return isVideoURL(url) ? { type: "image", url, alt: VIDEO_ALT } : undefined;
 }
 
-/** Seven to forty lower-case hexadecimal digits on their own. */
-const COMMIT_HASH_PATTERN = /(?<![0-9a-f])[0-9a-f]{7,40}(?![0-9a-f])/g;
+/** Seven to forty lower-case hexadecimal digits on their own, and no part of a word such as "feedback". */
+const COMMIT_HASH_PATTERN = /(?<![\p{L}\p{M}\p{N}])[0-9a-f]{7,40}(?![\p{L}\p{M}\p{N}])/gu;
 
 export function remarkCommitHashes() {
   return (tree: Nodes): void => replaceTexts(tree, ["link"], splitCommitHashes);
