@@ -7,7 +7,7 @@ import { afterEach, expect, test } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
 import { accounts } from "@/identity/accounts/accounts";
 import { eventStore } from "@/nostr/event-store";
-import { BlossomImage } from "./blossom-media";
+import { BlossomImage, BlossomVideo } from "./blossom-media";
 
 configure({ asyncUtilTimeout: 10_000 });
 
@@ -49,4 +49,20 @@ test("a file named by its hash is looked for on each of the reader's servers, th
 test("any other picture has one address only, and leaves its words", () => {
   show("https://media.example/hedge.png").fail();
   screen.getByText("A hedge");
+});
+
+test("the address of a page about a picture or video is a link again", () => {
+  const { container } = render(
+    <AccountsProvider manager={accounts}>
+      <BlossomImage src="https://wiki.example/File:Kettle.svg" />
+      <BlossomVideo src="https://code.example/blob/main/demo.mp4" />
+    </AccountsProvider>,
+  );
+  for (const media of container.querySelectorAll("img, video")) fireEvent.error(media);
+  expect(screen.getAllByRole("link").map((link) => [link.textContent, link.getAttribute("href")])).toEqual(
+    ["https://wiki.example/File:Kettle.svg", "https://code.example/blob/main/demo.mp4"].map((url) => [
+      url,
+      url,
+    ]),
+  );
 });

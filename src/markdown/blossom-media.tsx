@@ -1,5 +1,6 @@
 import { ImageOff } from "lucide-react";
 import { type ComponentProps, type CSSProperties, createContext, useContext } from "react";
+import { webUrl } from "@/lib/safe-url";
 import {
   isNamedByHash,
   type MediaFallback,
@@ -96,6 +97,21 @@ function LostPicture({ alt }: { alt: string }) {
 }
 
 function MediaFailure({ mediaUrl, media }: { mediaUrl: string; media: MediaFallback }) {
+  // An upload may still be somewhere. Any other address may be that of a page about a picture.
+  if (isNamedByHash(mediaUrl) || !webUrl(mediaUrl)) return <LostUpload mediaUrl={mediaUrl} media={media} />;
+  return (
+    <a
+      href={mediaUrl}
+      target="_blank"
+      rel="noopener noreferrer"
+      className="wrap-anywhere text-accent hover:underline"
+    >
+      {mediaUrl}
+    </a>
+  );
+}
+
+function LostUpload({ mediaUrl, media }: { mediaUrl: string; media: MediaFallback }) {
   const recovery = useAutoRetry({
     resourceKey: mediaUrl,
     failed: media.failed,
