@@ -6,9 +6,13 @@ export function reactionDisplay(reaction: string): string {
   return reaction === "+" ? "👍" : reaction === "-" ? "👎" : reaction;
 }
 
-/** How a picked emoji is sent. */
+/** Signs that may be drawn in the colour of the text, without the invisible one that asks for a picture. */
+const UNCOLOURED =
+  /(?!\p{Emoji_Presentation})\p{Extended_Pictographic}(?!\p{Emoji_Modifier}|\ufe0e|\ufe0f)/gu;
+
+/** How a picked emoji is sent: the same for all that look the same. */
 export function reactionOfEmoji(emoji: string): string {
-  return emoji === "👍" ? "+" : emoji === "👎" ? "-" : emoji;
+  return emoji === "👍" ? "+" : emoji === "👎" ? "-" : emoji.replace(UNCOLOURED, "$&\ufe0f");
 }
 
 export interface ReactionGroup {

@@ -38,8 +38,10 @@ it("counts people, not reactions, and offers nobody to say the same twice", asyn
   react(neighbour, "", 11);
   react(reader, "👍", 12);
   react(neighbour, "🚀", 13);
+  react(neighbour, "\u2764", 14);
+  react(author, "\u2764\ufe0f", 15);
   const run = vi.spyOn(actionRunner, "run").mockResolvedValue();
-  expect(show()).toEqual(["👍2", "🚀1", ""]);
+  expect(show()).toEqual(["👍2", "🚀1", "\u2764\ufe0f2", ""]);
 
   const focused = () => document.activeElement?.getAttribute("aria-label");
   await press("Add reaction");
@@ -70,5 +72,5 @@ it("one person's flood of reactions hides neither what others share nor what the
   const shown = show();
   expect(shown).toHaveLength(21);
   expect(shown).toEqual(expect.arrayContaining(["👍2", "🫂1", "👀2"]));
-  expect(screen.queryByText("284 other reactions")).not.toBeNull();
+  expect(screen.queryByText("285 other reactions")).not.toBeNull();
 });
