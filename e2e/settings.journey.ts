@@ -62,10 +62,16 @@ export const journeys: Journeys = {
     await outbox.getByRole("button", { name: "Add" }).click();
     await notice(page, "Failed to update relay list").waitFor();
     extension.refuses = false;
+    extension.isAway = true;
     await page.keyboard.press("Enter"); // what was typed is still there
+    await page.keyboard.type("outbox.second.example"); // the next one, meanwhile
+    extension.isAway = false;
     await outbox.getByText("wss://outbox.new.example", { exact: true }).waitFor();
-    await eventually(async () => assert.equal(await outbox.getByRole("textbox").inputValue(), ""));
-    await page.keyboard.type("outbox.second.example"); // the field still has the focus
+    await outbox
+      .getByRole("button", { name: "Add", disabled: false })
+      .and(page.locator(":not([aria-busy])"))
+      .waitFor();
+    assert.equal(await outbox.getByRole("textbox").inputValue(), "outbox.second.example");
     await page.keyboard.press("Enter");
     const second = outbox.getByRole("button", { name: "Remove wss://outbox.second.example" });
     await second.press("Enter");

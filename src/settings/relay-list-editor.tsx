@@ -112,18 +112,19 @@ function AddRelayForm({ label, onAdd }: { label: string; onAdd: ChangeList }) {
   const field = useRef<HTMLInputElement>(null);
   const [text, setText] = useState("");
   const [isNoRelay, setNoRelay] = useState(false);
-  const add = async () => {
+  const add = async (relay: string) => {
+    await onAdd(relay);
+    setText((typed) => (relayUrlFromText(typed) === relay ? "" : typed));
+  };
+  const { busy: isAdding, run } = useAction(add, { unexplained: UNEXPLAINED });
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
     const relay = relayUrlFromText(text);
     setNoRelay(!relay);
     if (!relay) return;
-    await onAdd(relay);
-    setText("");
-  };
-  const { busy: isAdding, run } = useAction(add, { unexplained: UNEXPLAINED });
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
     field.current?.focus(); // the next relay can be typed at once
-    void run(FAILURE_TITLE);
+    setText("");
+    if (!(await run(FAILURE_TITLE, relay))) setText((typed) => typed || text);
   };
   return (
     <form onSubmit={submit}>
@@ -136,7 +137,6 @@ function AddRelayForm({ label, onAdd }: { label: string; onAdd: ChangeList }) {
           placeholder="wss://relay.example.com"
           autoCapitalize="off"
           spellCheck={false}
-          readOnly={isAdding} // unlike a disabled field it keeps the focus
           value={text}
           onChange={(event) => {
             setText(event.target.value);
