@@ -1,3 +1,4 @@
+import { npubEncode } from "nostr-tools/nip19";
 import type { Page } from "playwright-core";
 import { BrowserSlot } from "../e2e/browser-slot";
 import { ExtensionSigner } from "../e2e/extension-signer";
@@ -44,6 +45,15 @@ async function typeEverything(page: Page, issuePath: string): Promise<number[]> 
   return holds;
 }
 
+/** For how long a pasted log of 200 KB holds the page up, when each line ends with the text given for it. */
+async function pasteLog(page: Page, endOfLine: (line: number) => string): Promise<number> {
+  const lines = Array.from({ length: 2_000 }, (_, i) => `${i} connected to a peer: ${endOfLine(i)}`);
+  const field = page.getByRole("textbox", { name: "Comment", exact: true });
+  await field.fill("");
+  await page.evaluate((text) => navigator.clipboard.writeText(text), lines.join("\n"));
+  return longestHold(page, () => field.press("Control+v"));
+}
+
 /** Writing a comment where there are 5,000 issues, and 2,000 people whom the writer follows. */
 export async function measure(): Promise<Figure[]> {
   const slot = await BrowserSlot.open();
@@ -59,16 +69,28 @@ export async function measure(): Promise<Figure[]> {
     await rememberEvents(page, profiles);
     // A busy machine may hold any of them up: the best of three counts.
     const turns: number[][] = [];
+    const logs: { withKeys: number; without: number }[] = [];
     for (let turn = 0; turn < 3; turn++) {
       turns.push(await typeEverything(page, `${path}/issues/${issueId}`));
+      logs.push({
+        withKeys: await pasteLog(page, (i) => npubEncode(pubkeyOf(i))),
+        without: await pasteLog(page, (i) => pubkeyOf(i).slice(1)),
+      });
     }
     await slot.leave();
-    return Object.keys(tasks).map((name, i) => ({
+    const typing = Object.keys(tasks).map((name, i) => ({
       name: `longest time that typing ${name} holds the page up`,
       ms: Math.min(...turns.map((holds) => holds[i] ?? 0)),
       peer: { name: "what nobody notices", ms: 50 },
       atMost: 1,
     }));
+    const pasting = {
+      name: "longest time that pasting a log of 200 KB with a key in each line holds the page up",
+      ms: Math.min(...logs.map(({ withKeys }) => withKeys)),
+      peer: { name: "the same without keys", ms: Math.min(...logs.map(({ without }) => without)) },
+      atMost: 5,
+    };
+    return [...typing, pasting];
   } finally {
     await slot.close();
   }

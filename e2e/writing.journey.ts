@@ -367,6 +367,36 @@ export const journeys: Journeys = {
     });
   },
 
+  "what is copied from an office program is pasted as a text, and a copied picture is attached": async ({
+    world,
+    visitor,
+  }) => {
+    const page = await visitor({ extension: new ExtensionSigner(person("ada")) });
+    await signIn(page);
+    await page.goto(issueIn(world).path);
+    /** Tells whether the browser pastes the text. */
+    const paste = (text: string, html: string) =>
+      fieldOf(page).evaluate(
+        (field, [bytes, text, html]) => {
+          const clipboardData = new DataTransfer();
+          clipboardData.setData("text/plain", text);
+          clipboardData.setData("text/html", html);
+          clipboardData.items.add(new File([new Uint8Array(bytes)], "image.png", { type: "image/png" }));
+          return field.dispatchEvent(
+            new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+          );
+        },
+        [[...dot], text, html] as const,
+      );
+    assert(await paste("Leaves\t12", "<table><td>Leaves<td>12</table>"));
+    assert(
+      await paste("https://a.example", "<table><td><a href=https://a.example>https://a.example</a></table>"),
+    );
+    assert.equal(await page.getByText("Uploading attachment…").count(), 0);
+    assert(!(await paste("https://a.example/dot", '<img src="https://a.example/dot" alt="A dot">')));
+    await eventually(async () => assert.match(await fieldOf(page).inputValue(), /^https:.*\.png$/));
+  },
+
   "pictures that are dropped on the field are attached": async ({ world, visitor }) => {
     const page = await visitor({ extension: new ExtensionSigner(person("ada")) });
     await signIn(page);

@@ -18,7 +18,14 @@ import { RetryButton } from "@/ui/feedback/retry-controls";
 import { toast } from "@/ui/feedback/toast-store";
 import type { ComposerMode } from "./composer-mode-tabs";
 import { MentionTextarea } from "./mention-textarea";
-import { prefixBareReferences, type Replacement, replaceInText, rewriteField } from "./text-edits";
+import { pastedPicture } from "./pasted-picture";
+import {
+  firstChange,
+  prefixBareReferences,
+  type Replacement,
+  replaceInText,
+  rewriteField,
+} from "./text-edits";
 import { useAfterPress } from "./use-after-press";
 import { useAttachments } from "./use-attachments";
 import { useIssueShorthands } from "./use-issue-shorthands";
@@ -115,7 +122,7 @@ export function MarkdownComposer({
     const input = nativeEvent instanceof InputEvent ? nativeEvent : undefined;
     if (input?.inputType.startsWith("history")) undone.current = text;
     else if (!input?.isComposing) {
-      const replacements = prefixBareReferences(text);
+      const replacements = prefixBareReferences(text, firstChange(value, text), target.selectionEnd);
       if (replacements.length > 0) {
         rewriteField(target, replacements); // which is a change of its own
         return;
@@ -165,9 +172,10 @@ export function MarkdownComposer({
         value={value}
         onChange={changeText}
         onCompositionStart={() => setComposing(true)}
-        onCompositionEnd={({ currentTarget }) => {
+        onCompositionEnd={({ currentTarget: target, data }) => {
           setComposing(false);
-          rewriteField(currentTarget, prefixBareReferences(currentTarget.value));
+          const end = target.selectionEnd;
+          rewriteField(target, prefixBareReferences(target.value, end - data.length, end));
         }}
         onBlur={leaveField}
         onKeyDown={({ key }) => {
@@ -175,11 +183,10 @@ export function MarkdownComposer({
           if (key === "Control" || key === "Meta") findReferences();
         }}
         onPaste={(event) => {
-          const image = [...event.clipboardData.items].find(({ type }) => type.startsWith("image/"));
-          const file = image?.getAsFile();
-          if (!file || isClosed) return; // read-only fields are told of pasting as well
+          const picture = pastedPicture(event.clipboardData);
+          if (!picture || isClosed) return; // read-only fields are told of pasting as well
           event.preventDefault();
-          void attach(file);
+          void attach(picture);
         }}
         placeholder={placeholder}
         readOnly={isClosed} // unlike a disabled field it keeps the focus

@@ -1,3 +1,4 @@
+import { crossOutCode } from "@/lib/code-in-markdown";
 import { BARE_NOSTR_ENTITY_PATTERN } from "@/lib/identifier-patterns";
 import { isWriting } from "@/ui/is-writing";
 
@@ -33,13 +34,28 @@ export function replaceInText(
   };
 }
 
-/** References are written with "nostr:", which nobody types. */
-export function prefixBareReferences(text: string): Replacement[] {
-  return Array.from(text.matchAll(BARE_NOSTR_ENTITY_PATTERN), ({ index }) => ({
-    start: index,
-    end: index,
-    text: "nostr:",
-  }));
+/**
+ * References are written with "nostr:", which nobody types. Those get it that have changed between the two places, but
+ * not in code, whose end may not be written yet.
+ */
+export function prefixBareReferences(text: string, from: number, to: number): Replacement[] {
+  const changed = Array.from(text.matchAll(BARE_NOSTR_ENTITY_PATTERN)).filter(
+    ({ index, 0: reference }) => index <= to && index + reference.length >= from,
+  );
+  if (changed.length === 0) return [];
+  const words = crossOutCode(text);
+  const isInCode = (place: number) =>
+    words[place] !== text[place] || words.slice(words.lastIndexOf("\n", place) + 1, place).includes("`");
+  return changed.flatMap(({ index }) =>
+    isInCode(index) ? [] : { start: index, end: index, text: "nostr:" },
+  );
+}
+
+/** Where the second text begins to differ. */
+export function firstChange(before: string, after: string): number {
+  let place = 0;
+  while (place < after.length && before[place] === after[place]) place++;
+  return place;
 }
 
 export function insertOnOwnLine(text: string, at: number, piece: string): Replacement {
@@ -55,10 +71,20 @@ export function insertOnOwnLine(text: string, at: number, piece: string): Replac
 export function typeInto(field: HTMLTextAreaElement, { start, end, text }: Replacement): void {
   if (!isWriting()) field.focus();
   field.setSelectionRange(start, end);
-  // Outdated, but nothing else gets into the browser's history. It writes wherever the focus is.
-  if (document.activeElement === field && document.execCommand("insertText", false, text)) return;
+  if (document.activeElement === field && writeAtFocus(text)) return;
   field.setRangeText(text, start, end, "end");
   field.dispatchEvent(new InputEvent("input", { bubbles: true }));
+}
+
+/** Outdated, but nothing else gets into the browser's history. */
+function writeAtFocus(text: string): boolean {
+  // As a text, a thousand lines take seconds: browsers lay out the field after each.
+  const html = text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
+  const isLong = text.includes("\n");
+  return (
+    (isLong && document.execCommand("insertHTML", false, html)) ||
+    document.execCommand("insertText", false, text)
+  );
 }
 
 /** The same for several places at once; the selection stays with its words. */

@@ -55,6 +55,8 @@ const reference = `nostr:${neventEncode({ id: first.id, author: first.pubkey, ki
 const npub = npubEncode("b".repeat(64));
 
 const shorthands = (text: string) => rewriteIssueShorthands(text, items);
+const pasted = (text: string) => prefixBareReferences(text, 0, text.length);
+const typedAtEnd = (text: string) => prefixBareReferences(text, text.length - 1, text.length);
 it.each<[string, string, (text: string) => Replacement[]]>([
   ["See #DEADbeef| first", `See ${reference}| first`, shorthands],
   ["See #dead|beef first", `See ${reference}| first`, shorthands],
@@ -65,8 +67,13 @@ it.each<[string, string, (text: string) => Replacement[]]>([
   ["/#deadbeef \\#deadbeef #deadbeefs|", "/#deadbeef \\#deadbeef #deadbeefs|", shorthands],
   [`#${first.id}0|`, `#${first.id}0|`, shorthands],
   ["`#deadbeef` [#deadbeef](https://a.example)|", "`#deadbeef` [#deadbeef](https://a.example)|", shorthands],
-  ["Ask npub1q| first", "Ask nostr:npub1q| first", prefixBareReferences],
-  [`|Ask\n${npub} nostr:${npub}`, `|Ask\nnostr:${npub} nostr:${npub}`, prefixBareReferences],
+  ["Ask npub1q| first", "Ask nostr:npub1q| first", pasted],
+  [`|Ask\n${npub} nostr:${npub}`, `|Ask\nnostr:${npub} nostr:${npub}`, pasted],
+  ["npub1q npub1qq|", "npub1q nostr:npub1qq|", typedAtEnd],
+  ["`x` npub1q|", "`x` nostr:npub1q|", typedAtEnd],
+  ["|Run `ask npub1q now`, then\n\n    ask npub1q", "|Run `ask npub1q now`, then\n\n    ask npub1q", pasted],
+  ["Run `ask npub1q|", "Run `ask npub1q|", typedAtEnd],
+  ["```\nask npub1q|", "```\nask npub1q|", typedAtEnd],
 ])("%o becomes %o", (marked, expected, find) => {
   const [text, caret] = withCaret(marked);
   const { value, mapCursor } = replaceInText(text, find(text));

@@ -4,6 +4,7 @@ import { expect, it } from "vitest";
 import { setRelayHintEventStore } from "@/events/relay-hints";
 import { sampleEvent } from "@/events/sample-event";
 import { CommentFactory } from "./comment-event";
+import { referenceTagsFromContent } from "./content-tags";
 
 const issue = sampleEvent({ kind: 1621, pubkey: "a".repeat(64) });
 const scope = [
@@ -26,6 +27,18 @@ it("answers an item, names whom it mentions and links bare references", async ()
     ["t", "docs"],
     ["imeta", "x"],
   ]);
+});
+
+it("leaves keys in code as they are, and names nobody for them", async () => {
+  const [reader, other] = [npubEncode("b".repeat(64)), npubEncode("c".repeat(64))];
+  const code = `\`\`\`\nseen ${other}\nnostr:${other}\n\`\`\`\nand \`ask ${other}\``;
+  const comment = await CommentFactory.create(issue, `@${reader}:\n${code}`);
+  expect(comment.content).toBe(`nostr:${reader}:\n${code}`);
+  expect(comment.tags.filter(([name]) => name === "p").map(([, pubkey]) => pubkey)).toEqual([
+    issue.pubkey,
+    "b".repeat(64),
+  ]);
+  expect(referenceTagsFromContent(code)).toEqual([]);
 });
 
 it("answers a comment within the same item, with the relay it names", async () => {

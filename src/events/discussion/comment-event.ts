@@ -1,12 +1,7 @@
 import type { EventFactory } from "applesauce-core/factories";
 import { isAddressableKind, type NostrEvent } from "applesauce-core/helpers/event";
 import { eventPipe } from "applesauce-core/helpers/pipeline";
-import {
-  includeQuoteTags,
-  repairNostrLinks,
-  setContent,
-  tagPubkeyMentions,
-} from "applesauce-core/operations/content";
+import { includeQuoteTags, setContent, tagPubkeyMentions } from "applesauce-core/operations/content";
 import { COMMENT_KIND } from "@/events/event-kinds";
 import { eventTemplate } from "@/events/event-template";
 import { getEventRelayHint, relaysToName } from "@/events/relay-hints";
@@ -56,18 +51,22 @@ function withoutHintSlash([name = "", value = "", relay, ...rest]: string[]): st
 /** The tags and content of a comment, before what makes it a special one. */
 export async function commentTemplate(parent: NostrEvent, content: string, root = parent) {
   const scope = [...rootScopeOf(parent, root), ...pointersTo(parent)];
-  const draft = await eventPipe(
-    setContent(content),
-    repairNostrLinks(),
+  // Who only reads comments needs no parser.
+  const [{ hashtagTagsFromMarkdown, linkReferences }, { crossOutCode }] = await Promise.all([
+    import("./content-tags"),
+    import("@/lib/code-in-markdown"),
+  ]);
+  const linked = linkReferences(content);
+  const { tags } = await eventPipe(
+    setContent(crossOutCode(linked)),
     tagPubkeyMentions(),
     includeQuoteTags(),
-  )({ kind: COMMENT_KIND, created_at: unixNow(), tags: scope, content: "" });
-  // Who only reads comments needs no parser.
-  const { hashtagTagsFromMarkdown } = await import("./content-tags");
+  )({ kind: COMMENT_KIND, created_at: 0, tags: scope, content: "" });
   return {
-    ...draft,
     kind: COMMENT_KIND,
-    tags: [...draft.tags, ...hashtagTagsFromMarkdown(content)],
+    created_at: unixNow(),
+    content: linked,
+    tags: [...tags, ...hashtagTagsFromMarkdown(content)],
   } as const;
 }
 

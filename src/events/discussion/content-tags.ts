@@ -1,5 +1,7 @@
+import { Expressions } from "applesauce-core/helpers/regexp";
 import { decode } from "nostr-tools/nip19";
 import { visit } from "unist-util-visit";
+import { crossOutCode } from "@/lib/code-in-markdown";
 import { NOSTR_MENTION_PATTERN } from "@/lib/identifier-patterns";
 import { parseMarkdown } from "@/lib/parse-markdown";
 
@@ -25,6 +27,17 @@ export function hashtagTagsFromMarkdown(markdown: string): string[][] {
   return extractMarkdownHashtags(markdown).map((hashtag) => ["t", hashtag]);
 }
 
+/** As people paste them: other clients only look for what begins with "nostr:". */
+const PASTED_REFERENCE = new RegExp(`(?<=^|\\s)@?${Expressions.nostrLink.source}`, "gi");
+
+/** The text with links in place of pasted references. Those in code stay as they are. */
+export function linkReferences(content: string): string {
+  const words = crossOutCode(content);
+  return content.replace(PASTED_REFERENCE, (pasted: string, identifier: string, _, place: number) =>
+    words[place] === content[place] ? `nostr:${identifier}` : pasted,
+  );
+}
+
 function referenceTag(identifier: string): string[] | undefined {
   try {
     const { type, data } = decode(identifier);
@@ -46,10 +59,10 @@ function referenceTag(identifier: string): string[] | undefined {
   return undefined;
 }
 
-/** Tags for the people and events that a text names with "nostr:" references, people first. */
+/** Tags for the people and events that a text names with "nostr:" references, people first. Code names nobody. */
 export function referenceTagsFromContent(content: string): string[][] {
   const tags = new Map<string, string[]>();
-  for (const [reference] of content.matchAll(NOSTR_MENTION_PATTERN)) {
+  for (const [reference] of crossOutCode(content).matchAll(NOSTR_MENTION_PATTERN)) {
     const tag = referenceTag(reference.slice("nostr:".length));
     const key = tag?.slice(0, 2).join();
     if (tag && key && !tags.has(key)) tags.set(key, tag);
