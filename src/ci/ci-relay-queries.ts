@@ -16,6 +16,7 @@ import {
   PROFILE_KIND,
   RELAY_LIST_KIND,
 } from "@/events/event-kinds";
+import { tagValues } from "@/events/tag-values";
 import { pageDrawn } from "@/lib/page-drawn";
 import { sameStringList, sortedUnique } from "@/lib/sets";
 import { slicesOf } from "@/lib/slices";
@@ -25,9 +26,10 @@ import { relayPool } from "@/nostr/relay-pool";
 import { observeRelayGroupUrls, RepoRelayGroupModel } from "@/nostr/repository-relay-group";
 import type { AdditiveFilterChunk } from "@/nostr/subscriptions/filter-chunks";
 import { readGrowingQuery } from "@/nostr/subscriptions/growing-subscription";
-import { readFromRelays } from "@/nostr/subscriptions/read-from-relays";
+import { type ReadOptions, readFromRelays } from "@/nostr/subscriptions/read-from-relays";
 import { combineReadings, type Reading } from "@/nostr/subscriptions/relay-progress";
 import { type ChunkedQuery, getChunkedQuery, getSharedQuery } from "@/nostr/subscriptions/shared-query";
+import { watchAnswers } from "@/nostr/watch-stored-events";
 import { ciEventSink } from "./expired-ci-records";
 
 // The questions that several CI screens ask relays, each asked once for all of them. The answers go into the event
@@ -217,10 +219,11 @@ export function queryWithLongList(
   relays: Relays,
   list: readonly string[],
   filterOf: (part: string[]) => Filter,
+  options: ReadOptions = { paginate: true },
 ): Reading$ {
   if (list.length === 0) return of("read");
   const queries = slicesOf(sortedUnique(list), LONGEST_LIST).map((part) =>
-    readFromRelays(relayPool, relays, [filterOf(part)], ciEventSink, { paginate: true }),
+    readFromRelays(relayPool, relays, [filterOf(part)], ciEventSink, options),
   );
   return combineLatest(queries).pipe(map(combineReadings));
 }
@@ -233,30 +236,40 @@ const SIGNER_QUERY_KEPT_MS = 1_000;
 
 const networkQueries = new Map<string, Reading$>();
 
-/** What CI services have done for these repositories, and which of the maintainers asked them to. */
+/**
+ * Which of the maintainers asked CI services for something, and what these have done for the repositories. Anybody may sign
+ * thousands of results for any repository: only those of services that somebody asked are read, and the newest are enough.
+ */
 export function loadIdentityNetwork(
   identities: Pubkeys,
   maintainers: Pubkeys,
   coordinates: Coordinates,
   relays: Relays,
 ): Reading$ {
-  const readAbout = (services: string[]) => [
-    queryWithLongList(relays, coordinates, (part) => ({
-      kinds: CI_RESULT_KINDS,
-      authors: services,
-      "#a": part,
-    })),
+  const signers = new Set(maintainers);
+  const readAbout = (services: string[]) => {
     // Whoever reads the requests looks for the repositories themselves: another long list would make many queries.
-    queryWithLongList(relays, maintainers, (part) => ({
-      kinds: [CI_REQUEST_KIND, ...SERVICE_CONTROL_KINDS],
-      authors: part,
-      "#p": services,
-    })),
-  ];
-  const readNetwork = () =>
-    combineLatest(slicesOf(sortedUnique(identities), LONGEST_LIST).flatMap(readAbout)).pipe(
-      map(combineReadings),
+    const requests = { kinds: [CI_REQUEST_KIND, ...SERVICE_CONTROL_KINDS], "#p": services };
+    const reading$ = queryWithLongList(relays, maintainers, (part) => ({ ...requests, authors: part }));
+    return watchAnswers(eventStore, [requests], reading$).pipe(
+      map(({ events, reading }) => {
+        const asked = events.flatMap((event) => (signers.has(event.pubkey) ? tagValues(event, "p") : []));
+        return { reading, asked: reading === "loading" ? [] : sortedUnique(asked) };
+      }),
+      distinctUntilChanged((a, b) => a.reading === b.reading && sameStringList(a.asked, b.asked)),
+      switchMap(({ reading, asked }) =>
+        asked.length === 0
+          ? of(reading)
+          : readResults(asked).pipe(map((results) => combineReadings([reading, results]))),
+      ),
     );
+  };
+  const readResults = (authors: string[]) =>
+    queryWithLongList(relays, coordinates, (part) => ({ kinds: CI_RESULT_KINDS, authors, "#a": part }), {
+      paginate: false,
+    });
+  const readNetwork = () =>
+    combineLatest(slicesOf(sortedUnique(identities), LONGEST_LIST).map(readAbout)).pipe(map(combineReadings));
   const key = keyOf(identities, maintainers, coordinates, relays);
   return getSharedQuery(networkQueries, key, readNetwork, SIGNER_QUERY_KEPT_MS);
 }
