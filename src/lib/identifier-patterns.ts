@@ -17,10 +17,13 @@ export const NOSTR_MENTION_PATTERN = new RegExp(`nostr:${PUBLIC_PREFIX}${BECH32}
 export const BARE_NOSTR_ENTITY_PATTERN = new RegExp(`(?<=^|\\s)${PUBLIC_PREFIX}${BECH32}`, "gm");
 
 /** Codes hold keys in capitals, and mails break them across lines. */
-const WHOLE_SECRET_KEY = `(?:nsec|NSEC)1(?:\\s*[${BECH32_SIGNS}${BECH32_SIGNS.toUpperCase()}]){58}`;
+const wholeKey = (prefix: string, length: number) =>
+  `(?:${prefix}|${prefix.toUpperCase()})1(?:\\s*[${BECH32_SIGNS}${BECH32_SIGNS.toUpperCase()}]){${length}}`;
+/** As it is, and protected by a password, which may be guessed for ever once the key is public. */
+const WHOLE_SECRET_KEY = `${wholeKey("nsec", 58)}|${wholeKey("ncryptsec", 152)}`;
 /** Whoever has the address by which a wallet is connected can spend its money. */
 const WALLET_SECRET = "nostr\\+?walletconnect:\\S{0,2000}?\\bsecret=[0-9a-fA-F]+";
-const SECRET_KEY = `(?:${WHOLE_SECRET_KEY}|nsec1${BECH32}|${WALLET_SECRET})`;
+const SECRET_KEY = `(?:${WHOLE_SECRET_KEY}|n(?:crypt)?sec1${BECH32}|${WALLET_SECRET})`;
 const SECRET_KEY_PATTERN = new RegExp(SECRET_KEY);
 /** With what follows in the same word: one wrong letter must not spare the rest of a key. */
 const SECRET_KEYS_TO_CUT = new RegExp(`${SECRET_KEY}\\w*`, "g");

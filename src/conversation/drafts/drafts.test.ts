@@ -2,6 +2,7 @@
 import { act, renderHook } from "@testing-library/react";
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import { nsecEncode } from "nostr-tools/nip19";
+import { encrypt } from "nostr-tools/nip49";
 import { isValidElement } from "react";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
@@ -105,6 +106,7 @@ it.each([
   nsec,
   nsec.toUpperCase(),
   `${nsec.slice(0, 5)}\n${nsec.slice(5, 40)}\n${nsec.slice(40)}`,
+  encrypt(ada.signer.key, "a password", 1).replace(/.{76}/g, "$&\n"),
   `nostr+walletconnect://${ada.pubkey}?relay=wss%3A%2F%2Fr.example&secret=${ben.pubkey}`,
 ])(
   "a secret key is never written to the device, however it stands there (%s); the words around it are",
