@@ -187,7 +187,6 @@ export const journeys: Journeys = {
     await signIn(page);
     await page.goto(`/${chioma.npub}/kettle/about`);
     await page.getByRole("button", { name: "Delete", exact: true }).click();
-    await page.getByRole("radio", { name: "Delete entire repository" }).click();
     await page.getByLabel("Reason").fill("  I drink coffee now ");
     await expectAccessible(page);
     await page.getByRole("button", { name: "Delete entire repository" }).click();

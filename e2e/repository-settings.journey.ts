@@ -116,6 +116,36 @@ export const journeys: Journeys = {
     });
   },
 
+  "whoever deletes a version with a wrong name finds the repository and its people as they were before":
+    async ({ world, visitor }) => {
+      const page = await visitor({ extension: new ExtensionSigner(ada) });
+      await openSettings(page);
+      const remove = page.getByRole("button", { name: "Delete repository" });
+      await remove.click();
+      await page.getByRole("button", { name: "Delete entire repository" }).waitFor();
+      assert.equal(await page.getByRole("radio").count(), 0, "relays keep nothing that could come back");
+      await page.keyboard.press("Escape");
+      await page.getByLabel("Name", { exact: true }).fill("Hedgrow");
+      await page.getByRole("button", { name: "Save changes" }).click();
+      await page.waitForURL(`**${path}/about`);
+      await page.getByRole("link", { name: "Settings", exact: true }).click();
+      await remove.click();
+      await page.getByRole("radio", { name: "Delete this version" }).click();
+      await expectAccessible(page);
+      await page.getByRole("button", { name: "Delete this version" }).click();
+      await notice(page, "Announcement version deleted").waitFor();
+      await eventually(() => {
+        const { tags } = newest(world, 30617, ada);
+        assert.equal(tags.find(([name]) => name === "name")?.[1], "hedgerow");
+      });
+
+      const stranger = await visitor();
+      await stranger.goto(`${path}/about`);
+      await stranger.getByRole("link", { name: "hedgerow", exact: true }).first().waitFor();
+      await stranger.getByText("Ben Achterberg").first().waitFor();
+      assert.equal(await stranger.getByText("Hedgrow").count(), 0);
+    },
+
   "an upstream can be typed letter by letter": async ({ world, visitor }) => {
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await openSettings(page);

@@ -8,7 +8,7 @@ import {
 } from "applesauce-core/helpers/event";
 import { type Filter, matchFilter } from "applesauce-core/helpers/filter";
 import type { DBSchema, IDBPObjectStore } from "idb";
-import { DELETION_KIND } from "@/events/event-kinds";
+import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { copyEvent } from "@/events/verify-event-copy";
 import { isDoneWithin } from "@/lib/done-within";
 import { handBackThread } from "@/lib/hand-back-thread";
@@ -22,6 +22,8 @@ interface StoredEvent {
   /** Address of a replaceable event, of which only the newest is kept; else the id. */
   key: string;
   event: NostrEvent;
+  /** Of an announcement the version before, which its author may want back. No relay keeps it. */
+  former?: NostrEvent;
   /** "<letter>:<value>" of every tag that filters can ask for. */
   tags: string[];
   /** created_at, negated: indexes then run from the newest to the oldest. */
@@ -118,7 +120,8 @@ async function writeBatch(batch: readonly StoredEvent[]): Promise<void> {
   const writes = Array.from(newest.values(), async (entry) => {
     const present = await events.get(entry.key);
     if (present && !isNewerEvent(entry.event, present.event)) return;
-    await events.put(entry);
+    const keepsFormer = present && entry.event.kind === REPO_ANNOUNCEMENT_KIND;
+    await events.put(keepsFormer ? { ...entry, former: present.event } : entry);
     if (entry.event.kind === DELETION_KIND && entry.verified) {
       await deletions.add(JSON.stringify(entry.event));
     }
@@ -162,6 +165,13 @@ export async function localCacheRequest(filters: readonly Filter[]): Promise<Nos
   );
   const found = new Map(answers.flat().map((entry) => [entry.key, entry]));
   return [...found.values()].sort((a, b) => a.age - b.age).map(readEvent);
+}
+
+/** What an announcement has replaced, where this device had seen that. */
+export async function readFormerVersion(announcement: NostrEvent): Promise<NostrEvent | undefined> {
+  await writing.catch(() => {});
+  const entry = await (await openEventCache()).get("events", getEventUID(announcement));
+  return entry?.event.id === announcement.id && !isPrivateEventId(announcement.id) ? entry.former : undefined;
 }
 
 type EventEntries = IDBPObjectStore<EventCacheSchema, ["events"], "events", "readonly">;

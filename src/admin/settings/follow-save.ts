@@ -142,7 +142,7 @@ function replacedUnseen(settings: SavedSettings): Observable<Words> {
     take(1),
     map((replaced) => ({
       title: `The settings of ${repo.name} had been saved elsewhere, too`,
-      description: `Your save replaced what a relay tells only now: ${replaced.join(", ")}. Look at the repository’s settings again.`,
+      description: `Your save replaced this: ${replaced.join(", ")}. If it should stay, change it back in the repository’s settings.`,
     })),
   );
 }

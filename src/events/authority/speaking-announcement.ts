@@ -35,14 +35,17 @@ export function textsOf(announcement: NostrEvent): RepositoryTexts {
   };
 }
 
-/** What is said of the repository once this maintainer has left, whose announcement doesn't speak for it then. */
+/**
+ * What is said of the repository once this maintainer has left, whose announcement doesn't speak for it then; or once an
+ * earlier version of it stands in its place.
+ */
 export function textsWithout(
   pubkey: string,
   repo: Parameters<typeof announcementsOfMaintainers>[0],
+  earlier: readonly NostrEvent[] = [],
 ): RepositoryTexts | undefined {
-  const speaking = speakingAnnouncement(
-    announcementsOfMaintainers(repo).filter((announcement) => announcement.pubkey !== pubkey),
-  );
+  const others = announcementsOfMaintainers(repo).filter((announcement) => announcement.pubkey !== pubkey);
+  const speaking = speakingAnnouncement([...others, ...earlier]);
   return speaking && textsOf(speaking);
 }
 

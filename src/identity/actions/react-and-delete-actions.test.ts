@@ -78,3 +78,38 @@ it("takes back branches dated far ahead with the repository, though this device 
     sent.map((request) => [state, announcement].map((event) => isDeletedByAuthor(event, [request]))),
   ).toEqual([[true, true]]);
 });
+
+it("deletes one version only together with what brings the earlier texts back: relays keep no other", async () => {
+  const roles = [
+    ["M", ada.pubkey],
+    ["m", grace.pubkey],
+  ];
+  const wrong = ada.sign({ kind: 30617, tags: [["d", "lake"], ["name", "Lkae"], ...roles] });
+  eventStore.add(wrong);
+  const sent: NostrEvent[] = [];
+  const deleteWrong = (sign: (kind: number) => void) =>
+    deleteRepoAnnouncementAction(wrong, {
+      backTo: { name: "Lake", description: "", webUrls: [], labels: [] },
+    })({
+      self: ada.pubkey,
+      sign: async (template) => {
+        sign(template.kind);
+        return ada.sign(template);
+      },
+      publish: async (event) => void sent.push(event),
+    });
+  const refusal = deleteWrong((kind) => {
+    if (kind === 5) throw new Error("refused");
+  });
+  await expect(refusal).rejects.toThrow("refused");
+  expect(sent).toEqual([]);
+
+  await deleteWrong(() => {});
+  const [restored, request] = sent;
+  expect(restored?.created_at).toBeGreaterThan(wrong.created_at);
+  expect(restored?.tags).toEqual(expect.arrayContaining([["name", "Lake"], ...roles]));
+  expect([wrong, restored].map((event) => event && request && isDeletedByAuthor(event, [request]))).toEqual([
+    true,
+    false,
+  ]);
+});

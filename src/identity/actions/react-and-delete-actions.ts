@@ -1,4 +1,5 @@
-import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { EventTemplate, NostrEvent } from "applesauce-core/helpers/event";
+import type { RepositoryTexts } from "@/events/authority/speaking-announcement";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { DeletionRequestFactory } from "@/events/discussion/deletion-request";
 import { ReactionFactory } from "@/events/discussion/reaction-event";
@@ -6,8 +7,10 @@ import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { itemsOf } from "@/events/items/item-events";
 import { relaysToName } from "@/events/relay-hints";
 import { getRepoRelays } from "@/events/repository/announcement";
+import { withCurrentTexts } from "@/events/repository/announcement-builder";
 import { tagValue, tagValues } from "@/events/tag-values";
 import type { Action } from "@/identity/accounts/action-runner";
+import { replacementTime } from "@/lib/newest-first";
 import { unique, without } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { outboxStore } from "@/nostr/outbox/outbox";
@@ -69,8 +72,11 @@ export function deleteEventsAction(
   };
 }
 
-/** "version" deletes this one announcement, "repo" all that its author ever announced of the repository. */
-export type AnnouncementDeletion = "version" | "repo";
+/**
+ * "repo" deletes all that its author ever announced of the repository. Of one version alone nothing would be left, since
+ * relays keep no other: what was said of the repository before takes its place.
+ */
+export type AnnouncementDeletion = "repo" | { readonly backTo: RepositoryTexts };
 
 export function deleteRepoAnnouncementAction(
   announcement: NostrEvent,
@@ -80,13 +86,26 @@ export function deleteRepoAnnouncementAction(
 ): Action {
   return async ({ self, sign, publish }) => {
     refuseForeign(announcement, self, "repo announcement");
-    const request =
-      mode === "version"
-        ? DeletionRequestFactory.forEvents([announcement], reason)
-        : DeletionRequestFactory.forRepository(announcement, await findOwnState(announcement), reason);
+    const templates =
+      mode === "repo"
+        ? [DeletionRequestFactory.forRepository(announcement, await findOwnState(announcement), reason)]
+        : [
+            earlierVersion(announcement, mode.backTo),
+            DeletionRequestFactory.forEvents([announcement], reason),
+          ];
+    const signed: NostrEvent[] = [];
+    for (const template of templates) signed.push(await sign(await template));
+    if (mode !== "repo" && eventStore.versionToReplace(announcement)?.id !== announcement.id)
+      throw new Error("The announcement has changed meanwhile.");
     // Wherever announcements are published, or the repository would still be found there.
-    await publish(await sign(await request), publicationGroups(announcement, groups));
+    for (const event of signed) await publish(event, publicationGroups(announcement, groups));
   };
+}
+
+/** Who belongs to the repository, and where it is kept, may have changed since, and stays. */
+function earlierVersion(announcement: NostrEvent, texts: RepositoryTexts): EventTemplate {
+  const { kind, content, tags } = withCurrentTexts(announcement, texts);
+  return { kind, content, tags, created_at: replacementTime(announcement) };
 }
 
 const STATE_MS = 3_000;

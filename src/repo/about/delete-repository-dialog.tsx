@@ -36,8 +36,9 @@ import { Names } from "@/ui/name";
 import { rememberPage } from "@/ui/still-here";
 import { useRepoContext, useRepoState, useResolvedRepo } from "../repo-context";
 import { announcementTime } from "./about-text";
+import { useTextsBefore } from "./use-texts-before";
 
-const DELETED: Record<AnnouncementDeletion, { title: string; description: string }> = {
+const DELETED = {
   repo: {
     title: "Repository deleted",
     description:
@@ -94,6 +95,7 @@ function DeletionForm({
   });
   const hasColleagues = repo.confirmedMaintainers.some((pubkey) => pubkey !== announcement.pubkey);
   const losing = membersOnlyThrough(repo, announcement.pubkey);
+  const backTo = useTextsBefore(repo, announcement);
 
   /** Wherever the announcement may have been sent, or it would go on being found there. */
   const groups = () => {
@@ -113,7 +115,7 @@ function DeletionForm({
     } finally {
       setBusy(false);
     }
-    toast(DELETED[mode]);
+    toast(mode === "repo" ? DELETED.repo : DELETED.version);
     onOpenChange(false);
     if (isStillHere()) navigate(`${authorPath}?tab=repositories`);
   };
@@ -132,6 +134,25 @@ function DeletionForm({
     <>
       <AlertDialogHeader>
         <AlertDialogTitle>Delete repository?</AlertDialogTitle>
+      </AlertDialogHeader>
+      {backTo && (
+        <RadioGroup
+          aria-label="What to delete"
+          value={mode === "repo" ? "repo" : "version"}
+          onValueChange={(value) => setMode(value === "repo" ? "repo" : { backTo })}
+          disabled={busy}
+        >
+          <DeletionChoice value="repo" label="Delete entire repository">
+            Removes <em>all versions</em> of your announcement. You can use its name again.
+          </DeletionChoice>
+          <DeletionChoice value="version" label="Delete this version">
+            Removes only the announcement published on {announcementTime(announcement)} (event{" "}
+            {announcement.id.slice(0, 8)}…), which shows now. The name, description, websites and topics from
+            before come back: <Names>{[backTo.name]}</Names>.
+          </DeletionChoice>
+        </RadioGroup>
+      )}
+      {mode === "repo" ? (
         <AlertDialogDescription asChild>
           <div className="space-y-2 text-left">
             <p>
@@ -170,21 +191,11 @@ function DeletionForm({
             )}
           </div>
         </AlertDialogDescription>
-      </AlertDialogHeader>
-      <RadioGroup
-        aria-label="What to delete"
-        value={mode}
-        onValueChange={(value) => setMode(value === "repo" ? "repo" : "version")}
-        disabled={busy}
-      >
-        <DeletionChoice value="repo" label="Delete entire repository">
-          Removes <em>all versions</em> of your announcement. You can use its name again.
-        </DeletionChoice>
-        <DeletionChoice value="version" label="Delete this version">
-          Removes only the announcement published on {announcementTime(announcement)} (event{" "}
-          {announcement.id.slice(0, 8)}…).
-        </DeletionChoice>
-      </RadioGroup>
+      ) : (
+        <AlertDialogDescription>
+          The repository stays, with its people, its code, its issues and pull requests.
+        </AlertDialogDescription>
+      )}
       <div className="space-y-1.5">
         <Label htmlFor={reasonId}>
           Reason <span className="font-normal text-muted">(optional)</span>
@@ -213,7 +224,7 @@ function DeletionChoice({
   label,
   children,
 }: {
-  value: AnnouncementDeletion;
+  value: "repo" | "version";
   label: string;
   children: ReactNode;
 }) {
