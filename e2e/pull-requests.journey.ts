@@ -26,6 +26,7 @@ async function commit(
   parent: string,
   message: string,
   [file, text]: [string, string],
+  oldName = "",
 ): Promise<string> {
   const ref = "refs/heads/elifs-work";
   const change = [
@@ -36,6 +37,7 @@ async function commit(
     `committer Elif <elif@people.example> ${now()} +0000`,
     `data ${Buffer.byteLength(message)}`,
     message,
+    ...(oldName ? [`R ${oldName} ${file}`] : []),
     `M 100644 inline ${file}`,
     `data ${Buffer.byteLength(text)}`,
     text,
@@ -429,6 +431,42 @@ export const journeys: Journeys = {
     await parts.getByRole("link", { name: "Conversation" }).click();
     await page.getByText("Resolved discussion on").nth(1).waitFor();
     assert.equal(await page.getByText("Why not five?").count(), 0);
+  },
+
+  "what was said about lines of a file stays beside them when it is renamed and edited": async ({
+    world,
+    visitor,
+  }) => {
+    const { folder, relay } = await hedgerowOf(world);
+    const main = await git(folder, ["rev-parse", "main"]);
+    const readme = await git(folder, ["show", "main:README.md"]);
+    const first = await commit(folder, main, "Mention the gate", ["README.md", `${readme}\nA gate\n`]);
+    const pr = pullRequest("Mention the gate", first, main);
+    const about = [
+      ["E", pr.id, "", pr.pubkey],
+      ["K", "1618"],
+      ["e", pr.id],
+      ["k", "1618"],
+    ];
+    const place = [
+      ["f", "README.md"],
+      ["line", `${readme.split("\n").length + 1}`],
+      ["c", first],
+    ];
+    const text = `${readme}\nA green gate\n`;
+    const second = await commit(folder, first, "Call it a guide", ["GUIDE.md", text], "README.md");
+    relay.publish(pr);
+    relay.publish(ada.sign({ kind: 1111, content: "Which gate?", tags: [...about, ...place] }));
+    relay.publish(updateOf(pr, second, main));
+
+    const page = await visitor();
+    await page.goto(`/${path}/prs/${pr.id}/files`);
+    await page.getByText("Showing 1 changed file").waitFor();
+    await page.getByRole("link", { name: "Files Changed 1" }).waitFor();
+    const file = page.getByRole("region", { name: "GUIDE.md" });
+    await file.getByRole("button", { name: "GUIDE.md" }).click();
+    await file.getByText("Which gate?").waitFor();
+    await file.getByText("These lines have changed since. The comment is about:").waitFor();
   },
 
   "who uses no mouse comments on lines of a change, and goes on from there": async ({ world, visitor }) => {

@@ -7,7 +7,7 @@ import { type Door, openDoor } from "../../world/doors";
 import { git } from "../../world/git";
 import { GitHost } from "../../world/git-host";
 import { HistoryWriter, type SpecialFile } from "../../world/sample/build-repository";
-import { type CommitDiff, readCommitDiff } from "./commit-diff";
+import { type CommitDiff, readChangedFiles, readCommitDiff } from "./commit-diff";
 import { type FileDiff, filePath } from "./file-diff";
 import { parseUnifiedDiff } from "./text/unified-diff-parser";
 
@@ -222,6 +222,8 @@ test("a diff is what git says, whatever happened to a file", async () => {
 
   await git(work, ["push", "-qf", await host.repository("garden.git"), "main"]);
   const { files } = await ourDiff(base, tip);
+  const changes = await readChangedFiles({ tipCommitId: tip, bases: [base] }, pool, signal);
+  expect(changes?.map(filePath)).toEqual(files.map(filePath));
   expect(sorted(files)).toMatchObject(
     sorted(parseUnifiedDiff(`${await git(work, ["diff", "-M", "--full-index", base, tip])}\n`)),
   );

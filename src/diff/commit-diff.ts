@@ -101,13 +101,27 @@ async function findDifferingFiles(
   return { changes: await workInSlices(findMovedFiles(differing), signal), known: base.contents };
 }
 
+/** Finds also the files that were changed while they were moved, which only contents tell. */
+async function findAllMoved(
+  { changes, known }: DifferingFiles,
+  { fallbackUrls }: CommitRange,
+  pool: GitServerPool,
+  signal: AbortSignal,
+): Promise<readonly Change[]> {
+  const unpaired = changes.filter(({ before, after }) => !before || !after);
+  if (unpaired.every(({ after }) => after) || unpaired.every(({ before }) => before)) return changes;
+  const contents = await readContents(unpaired, known, pool, signal, fallbackUrls);
+  return workInSlices(findAlikeFiles(changes, contents), signal);
+}
+
 /** Which files differ in a range of commits. Undefined when no server has them. */
 export async function readChangedFiles(
   range: CommitRange,
   pool: GitServerPool,
   signal: AbortSignal,
 ): Promise<readonly Change[] | undefined> {
-  return (await findDifferingFiles(range, pool, signal))?.changes;
+  const differing = await findDifferingFiles(range, pool, signal);
+  return differing && findAllMoved(differing, range, pool, signal);
 }
 
 /** What happened to a single file; undefined when nothing did. */
@@ -117,10 +131,13 @@ export async function readFileDiff(
   pool: GitServerPool,
   signal: AbortSignal,
 ): Promise<FileDiff | undefined> {
-  const { changes = [], known = new Map() } = (await findDifferingFiles(range, pool, signal)) ?? {};
-  const change = changes.find(isWanted);
+  const differing = await findDifferingFiles(range, pool, signal);
+  const found = differing?.changes.find(isWanted);
+  if (!differing || !found) return undefined;
+  const isWhole = found.before !== null && found.after !== null;
+  const change = isWhole ? found : (await findAllMoved(differing, range, pool, signal)).find(isWanted);
   if (!change) return undefined;
-  const contents = await readContents([change], known, pool, signal, range.fallbackUrls);
+  const contents = await readContents([change], differing.known, pool, signal, range.fallbackUrls);
   return workInSlices(diffStoredFile(change, contents), signal);
 }
 

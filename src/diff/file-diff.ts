@@ -62,6 +62,12 @@ export function filePath(file: ChangedFile): string {
   return file.after ? file.after.path : file.before.path;
 }
 
+/** The same, and the path that it had before it was moved. */
+export function knownPaths(file: ChangedFile & { copied?: true }): readonly string[] {
+  const path = filePath(file);
+  return file.before && file.before.path !== path && !file.copied ? [path, file.before.path] : [path];
+}
+
 /** What the diffs of some files take to be kept: about as much as their changed lines. */
 export function countChangedLines(files: readonly FileDiff[]): number {
   return files.reduce((lines, file) => lines + ("hunks" in file ? file.additions + file.deletions : 1), 1);

@@ -11,7 +11,7 @@ import {
   diffFileAnchorIds,
   parseDiffLineAnchor,
 } from "@/ui/source-text/line-anchors";
-import { type ChangedFile, type FileDiff, filePath } from "../file-diff";
+import { type ChangedFile, type FileDiff, filePath, knownPaths } from "../file-diff";
 import { useFilesBeingAnswered } from "../inline-comments/diff-comments";
 import { SavedCommentsOnOtherFiles } from "../inline-comments/saved-comments";
 import { DeferredFileDiff } from "./deferred-file-diff";
@@ -94,7 +94,14 @@ export const DiffFileList = memo(function DiffFileList({
     [],
   );
 
-  const answered = useFilesBeingAnswered();
+  const answeredPaths = useFilesBeingAnswered();
+  const answered = useMemo(
+    () =>
+      entries.flatMap(({ file, path }) =>
+        knownPaths(file).some((known) => answeredPaths.includes(known)) ? path : [],
+      ),
+    [entries, answeredPaths],
+  );
   const [followed, setFollowed] = useState<Followed>({ answered: [] });
   if (link !== followed.link || expandedFile !== followed.expandedFile || answered !== followed.answered) {
     let next = openPaths;

@@ -21,7 +21,7 @@ import { languageForFilename } from "@/ui/source-text/file-language";
 import type { DiffLineAnchor } from "@/ui/source-text/line-anchors";
 import { scrollToAnchor } from "@/ui/source-text/use-line-selection";
 import { isWrapShortcut } from "@/ui/source-text/wrap-shortcut";
-import { type DiffLineChange, type FileDiff, filePath, type TextDifference } from "../file-diff";
+import { type DiffLineChange, type FileDiff, filePath, knownPaths, type TextDifference } from "../file-diff";
 import { AddCommentButton, AddCommentMark } from "../inline-comments/add-comment-buttons";
 import { type ChosenLines, chosenLines, commentedLines } from "../inline-comments/commented-lines";
 import { useDiffComments } from "../inline-comments/diff-comments";
@@ -67,6 +67,7 @@ export const FileDiffCard = memo(function FileDiffCard({
   chosen: object | undefined;
 }) {
   const path = filePath(file);
+  const paths = useMemo(() => knownPaths(file), [file]);
   const lines = "hunks" in file ? file : NO_LINES;
   const changeCount = lines.additions + lines.deletions;
   const hasLines = lines.hunks.length > 0;
@@ -138,6 +139,7 @@ export const FileDiffCard = memo(function FileDiffCard({
             file.kind === "text" ? languageForFilename(path.slice(path.lastIndexOf("/") + 1)) : "text"
           }
           path={path}
+          paths={paths}
           id={id}
           shown={shown}
           wrap={wrap}
@@ -170,6 +172,7 @@ function FileDiffLines({
   difference,
   language,
   path,
+  paths,
   id,
   shown,
   wrap,
@@ -181,6 +184,8 @@ function FileDiffLines({
   difference: TextDifference;
   language: string;
   path: string;
+  /** With the one that it had before. */
+  paths: readonly string[];
   id: string;
   shown: boolean;
   wrap: boolean;
@@ -207,8 +212,8 @@ function FileDiffLines({
   const canComment = !useIsBuzzRepo() && discussion !== undefined;
   const index = discussion?.index;
   const commented = useMemo(
-    () => index && commentedLines(index, path, rows.lineOrder),
-    [index, path, rows.lineOrder],
+    () => index && commentedLines(index, paths, rows.lineOrder),
+    [index, paths, rows.lineOrder],
   );
   const composer = useMemo(
     () => ({

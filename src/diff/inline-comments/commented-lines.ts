@@ -25,17 +25,18 @@ const splitKey = (key: DiffLineKey) => {
 
 export function commentedLines(
   index: InlineCommentIndex,
-  filePath: string,
+  /** The file's own, and the one that it had before: comments name what it was called when they were written. */
+  paths: readonly string[],
   lineOrder: readonly DiffLineKey[],
 ): CommentedLines {
-  if (!index.byFile.has(filePath)) return NONE;
+  if (!paths.some((path) => index.byFile.has(path))) return NONE;
   const ending = new Map<DiffLineKey, readonly NostrEvent[]>();
   const covered = new Set<DiffLineKey>();
   for (const key of lineOrder) {
     const { side, line } = splitKey(key);
-    if (commentsAtLine(index, filePath, line, side).length === 0) continue;
+    if (paths.every((path) => commentsAtLine(index, path, line, side).length === 0)) continue;
     covered.add(key);
-    const comments = commentsEndingAtLine(index, filePath, line, side);
+    const comments = paths.flatMap((path) => commentsEndingAtLine(index, path, line, side));
     if (comments.length > 0) ending.set(key, comments);
   }
   return { ending, covered };
