@@ -233,6 +233,35 @@ export const journeys: Journeys = {
     assert.deepEqual(signer.asked.slice(0, 2), ["connect", "get_public_key"]);
   },
 
+  "a signer that wants a confirmation on its own page offers it where the browser opens no window": async ({
+    world,
+    visitor,
+  }) => {
+    const signer = new RemoteSigner(person("ben"), world, DEFAULT_NOSTR_CONNECT_RELAYS.slice(0, 1));
+    const page = await visitor();
+    await page.addInitScript(() => Object.assign(window, { open: () => null }));
+    await chooseRemoteSigner(page);
+    await button(page, "Enter bunker URI manually").click();
+    await page.getByLabel("Bunker URI").fill(signer.bunkerUri);
+    const confirm = async () => {
+      const link = page.getByRole("link", { name: "Open signer.example" });
+      await link.waitFor();
+      assert.equal(await link.getAttribute("href"), "https://signer.example/confirm");
+      await expectAccessible(page);
+      signer.confirmationPage = undefined;
+      await link.waitFor({ state: "detached" });
+    };
+    signer.confirmationPage = "https://signer.example/confirm";
+    await button(page, "Connect").click();
+    await confirm();
+    await isSignedIn(page);
+
+    await page.goto(`/${person("ada").npub}/hedgerow`);
+    signer.confirmationPage = "https://signer.example/confirm";
+    await page.getByRole("button", { name: /^Star/ }).first().click();
+    await confirm();
+  },
+
   "a signer extension signs in": async ({ visitor }) => {
     const page = await visitor({ extension: new ExtensionSigner(person("ada")) });
     await page.goto("/");

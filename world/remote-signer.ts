@@ -19,6 +19,8 @@ export class RemoteSigner {
   isAway = false;
   /** While true, the person says no. */
   refuses = false;
+  /** While it has an address, whatever is asked waits for a confirmation on that page. */
+  confirmationPage: string | undefined;
   /** The methods asked for, in their order. */
   readonly asked: string[] = [];
   private readonly own: Person;
@@ -72,6 +74,9 @@ export class RemoteSigner {
   private async answer(event: NostrEvent): Promise<void> {
     const request: Request = JSON.parse(nip44.decrypt(event.content, this.keyWith(event.pubkey)));
     this.asked.push(request.method);
+    if (this.confirmationPage)
+      this.send(event.pubkey, { id: request.id, result: "auth_url", error: this.confirmationPage });
+    while (this.confirmationPage) await sleep(20);
     try {
       const result = await this.handle(event.pubkey, request);
       this.send(event.pubkey, { id: request.id, result });

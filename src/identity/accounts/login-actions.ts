@@ -26,6 +26,7 @@ import {
   LONGEST_SAVING_MS,
   tellStillSaving,
 } from "./saved-accounts";
+import { withdrawSignerPage } from "./signer-page";
 import { attachSignerNudges, SIGNER_TIMEOUT_MS } from "./signer-prompts";
 import { isKeptAtOnce } from "./unsaved-records";
 
@@ -140,6 +141,8 @@ export function createLoginActions(manager: AccountManager, restored: Promise<vo
         void signer?.close();
         console.warn("Failed to login with bunker:", error);
         throw new Error("Failed to connect to remote signer");
+      } finally {
+        withdrawSignerPage();
       }
     },
 
@@ -161,6 +164,7 @@ export function createLoginActions(manager: AccountManager, restored: Promise<vo
         throw error;
       } finally {
         abortSignal.removeEventListener("abort", abort);
+        withdrawSignerPage();
       }
     },
 

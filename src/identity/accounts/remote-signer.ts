@@ -2,8 +2,8 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RelayPool } from "applesauce-relay";
 import { NostrConnectSigner, type NostrConnectSignerOptions } from "applesauce-signers";
 import { merge, NEVER, repeat, retry } from "rxjs";
-import { isHttpUrl } from "@/lib/safe-url";
 import { isAcceptedRelayResponse } from "@/nostr/outbox/publish-failure";
+import { openSignerPage } from "./signer-page";
 
 const LISTEN_AGAIN_MS = 5_000;
 
@@ -32,13 +32,6 @@ export function reachRemoteSignersThrough(pool: RelayPool): void {
       throw new Error("None of the signer's relays took the request.");
     });
   };
-}
-
-/** Some signers ask for a confirmation on a page of theirs; the address comes from outside. */
-export async function openSignerPage(url: string): Promise<void> {
-  if (!isHttpUrl(url)) throw new Error("The signer asked to open an address that is no web page.");
-  // That page is the signer's: it must not get hold of this one.
-  window.open(url, "auth", "noopener,width=400,height=600");
 }
 
 /** A remote signer met for the first time. */

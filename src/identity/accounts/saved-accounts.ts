@@ -8,7 +8,7 @@ import { inOrderAcrossWindows } from "@/lib/in-order";
 import { without } from "@/lib/sets";
 import { toast } from "@/ui/feedback/toast-store";
 import { isAccountRecord, mergeRecords, parseRecords, type RecordWish } from "./account-records";
-import { openSignerPage } from "./remote-signer";
+import { openSignerPage } from "./signer-page";
 import { attachSignerNudges, endSignerRequests } from "./signer-prompts";
 import { readUnsavedRecords, updateUnsavedRecords } from "./unsaved-records";
 

@@ -3,6 +3,7 @@ import { NostrConnectAccount } from "applesauce-accounts/accounts/nostr-connect-
 import type { ISigner, NostrConnectSigner } from "applesauce-signers";
 import { appResumes } from "@/nostr/subscriptions/app-resume-signal";
 import { toast } from "@/ui/feedback/toast-store";
+import { isSignerPageOffered, withdrawSignerPage } from "./signer-page";
 import { type SignerOperation, showSignerNudge, showStepOneDone } from "./signer-prompt-toast";
 
 const SIGNER_NUDGE_DELAY_MS = 4_000;
@@ -69,6 +70,8 @@ async function runWithSignerNudge<T>(
   }
 }
 
+let attemptsUnderWay = 0;
+
 async function runAttempt<T>(
   operation: () => Promise<T>,
   earlierRequests: Promise<T>[],
@@ -78,10 +81,12 @@ async function runAttempt<T>(
   if (request.closed?.aborted) return { ended: "closed" };
   const afterForegroundResume = earlierRequests.length > 0;
   const cleanUps: (() => void)[] = [];
+  attemptsUnderWay += 1;
   try {
     return await new Promise<Outcome<T>>((resolve, reject) => {
       const nudge = setTimeout(() => {
         onNudge();
+        if (isSignerPageOffered()) return;
         const prompt = showSignerNudge({
           kind: request.kind,
           opType: request.opType,
@@ -115,6 +120,8 @@ async function runAttempt<T>(
     });
   } finally {
     for (const cleanUp of cleanUps) cleanUp();
+    attemptsUnderWay -= 1;
+    if (attemptsUnderWay === 0) withdrawSignerPage();
   }
 }
 
