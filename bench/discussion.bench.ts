@@ -113,7 +113,7 @@ export async function measure(): Promise<Figure[]> {
         atMost,
       });
     await watch("opening it", () => open(page, `${issues}/${discussion}`));
-    await page.getByText(`${COMMENTS} comments`).waitFor();
+    await page.getByText(`${COMMENTS.toLocaleString("en")} comments`).waitFor();
     await watch("scrolling through it", () => scroll(page));
     // All comments go at once, while people wait for another page anyway.
     await watch("leaving it", () => open(page, `${issues}/${neighbour.id}`), 1.5);

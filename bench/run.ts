@@ -1,5 +1,5 @@
 // Runs every *.bench.ts here, or those whose name holds the word given, and prints each figure against its peer.
-// A bench file exports `measure`, which gives its figures.
+// A bench file exports `measure`, which gives its figures. One that fails doesn't keep the others from running.
 import { readdirSync } from "node:fs";
 import type { Figure } from "./figure";
 
@@ -9,10 +9,21 @@ const files = readdirSync(import.meta.dirname).filter(
 );
 if (files.length === 0) throw new Error(`No benchmark has "${word}" in its name`);
 
-for (const file of files) {
-  console.log(file.replace(".bench.ts", ""));
+async function figuresOf(file: string): Promise<Figure[]> {
   const { measure }: { measure: () => Figure[] | Promise<Figure[]> } = await import(`./${file}`);
-  for (const { name, ms, peer, unit, atMost } of await measure()) {
+  return measure();
+}
+
+const failed: string[] = [];
+for (const file of files) {
+  const subject = file.replace(".bench.ts", "");
+  console.log(subject);
+  const figures = await figuresOf(file).catch((error: unknown) => {
+    console.error(error);
+    failed.push(subject);
+    return [];
+  });
+  for (const { name, ms, peer, unit, atMost } of figures) {
     const ratio = ms / peer.ms;
     const isOver = atMost !== undefined && ratio > atMost;
     if (isOver) process.exitCode = 1;
@@ -21,5 +32,9 @@ for (const file of files) {
       `  ${name}: ${unit ? ms : ms.toFixed(1)} ${unit ?? "ms"}, ${ratio.toFixed(2)} × ${peer.name}${limit}`,
     );
   }
+}
+if (failed.length > 0) {
+  console.log(`Not measured, since they failed: ${failed.join(", ")}`);
+  process.exitCode = 1;
 }
 process.exit(); // what was measured may have left timers running

@@ -66,6 +66,10 @@ export function RestingPart({ text, height, rowHeight, className, children }: Re
   const noteHeight = useEffectEvent((drawnHeight: number) => {
     if (isNear && drawnHeight > 0) drawnHeights.set(keyOf(text), atUsualSize(drawnHeight));
   });
+  const noteLastHeight = useEffectEvent((element: HTMLElement) => {
+    // Measuring has the whole page laid out anew, so the many that rest are left out.
+    if (isNear) noteHeight(element.offsetHeight);
+  });
   useLayoutEffect(() => {
     const element = box.current;
     if (!element) return;
@@ -82,7 +86,7 @@ export function RestingPart({ text, height, rowHeight, className, children }: Re
       });
     });
     return () => {
-      noteHeight(element.offsetHeight);
+      noteLastHeight(element);
       unwatch();
     };
   }, [height]);
