@@ -83,7 +83,7 @@ export function BrowserMergePanel({
   const isIdle = run.step === "idle";
   const analysis = useMergeAnalysis(pr, patches, target.targetBranchHead, mergeBase, !isIdle);
   const { recheck, isBaseGuessed, detection, mergedBy } = analysis;
-  const order = usePushOrder(pr);
+  const order = usePushOrder(pr, target.targetBranchHead);
   const mergeability: Mergeability = order ? analysis.mergeability : { status: "loading" };
   const leftOut = order?.leftOut ?? [];
   const detected = isIdle ? mergedBy : undefined;

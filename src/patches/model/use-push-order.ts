@@ -5,8 +5,8 @@ import type { PrItem } from "./pull-request-model";
 const AS_DATED: PushOrder = { leftOut: [] };
 
 /** Undefined while it is being read. */
-export function usePushOrder(pr: PrItem | undefined): PushOrder | undefined {
+export function usePushOrder(pr: PrItem | undefined, targetHead?: string): PushOrder | undefined {
   const doubt = pr && findPushesInDoubt(pr.revisions.flatMap(({ events }) => events));
-  const orders = usePushOrders(new Map(doubt && [[pr.id, doubt]]), pr?.tip.cloneUrls ?? []);
+  const orders = usePushOrders(new Map(doubt && [[pr.id, doubt]]), pr?.tip.cloneUrls ?? [], targetHead);
   return doubt ? orders?.get(pr.id) : AS_DATED;
 }

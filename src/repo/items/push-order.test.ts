@@ -8,7 +8,10 @@ const [author, maintainer] = ["a".repeat(64), "b".repeat(64)];
 const DAY = 86_400;
 
 // Each commit is made a second after the one before.
-const pool = samplePool("start", "first: start", "mended: first", "next: mended", "other: first");
+const pool = samplePool(
+  ...["start", "first: start", "mended: first", "next: mended", "other: first"],
+  ...["main: start", "updated: first main", "more: updated"],
+);
 
 const push = (pubkey: string, tip: string, created_at: number) =>
   sampleEvent({ kind: PR_UPDATE_KIND, pubkey, created_at, tags: [["c", sampleId(tip)]] });
@@ -27,6 +30,17 @@ test.each([
   const lacks = order?.leftOut.map(({ commits }) => commits?.map(({ message }) => message) ?? "something");
   const last = order?.lastId === first.id ? `${authorsTip} is last` : undefined;
   expect(last ?? (lacks?.length ? `lacks ${lacks}` : "whole")).toBe(expected);
+});
+
+test.each([
+  ["an updated version isn't missed for what the branch has", "updated", []],
+  ["but is for its own commits", "more", ["more", "updated"]],
+])("%s", async (_, tip, expected) => {
+  const doubt = findPushesInDoubt([push(maintainer, tip, 8), push(author, "mended", 9)]);
+  const { signal } = new AbortController();
+  const order = doubt && (await findPushOrder(pool, doubt, [], signal, sampleId("main")));
+  const lacks = order?.leftOut.flatMap(({ commits = [] }) => commits.map(({ message }) => message));
+  expect(lacks).toEqual(expected);
 });
 
 test.each([

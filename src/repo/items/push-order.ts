@@ -74,10 +74,12 @@ export async function findPushOrder(
   { newest, earlier }: PushesInDoubt,
   cloneUrls: readonly string[],
   signal: AbortSignal,
+  /** Of the branch that all of it is for. */
+  targetHead?: string | undefined,
 ): Promise<PushOrder> {
+  const sideOf = ({ tip }: DatedPush) => comparedCommit(pool, tip, signal, cloneUrls);
   const compared = new Map<string, ReturnType<typeof compareHistories>>();
   const compare = (last: DatedPush, other: DatedPush) => {
-    const sideOf = ({ tip }: DatedPush) => comparedCommit(pool, tip, signal, cloneUrls);
     const key = `${last.tip} ${other.tip}`;
     const found = compared.get(key) ?? compareHistories(sideOf(last), sideOf(other), { signal });
     compared.set(key, found);
@@ -110,6 +112,21 @@ export async function findPushOrder(
     last = byTime.at(-1) ?? last;
   }
 
+  /** What the last push lacks of another, but for what that had only merged in from the branch; undefined when unread. */
+  const findLacking = async (push: DatedPush): Promise<readonly GitCommit[] | undefined> => {
+    const found = await compare(last, push);
+    if (typeof found === "string") return undefined;
+    const { headOnlyCommits } = found;
+    if (headOnlyCommits.length === 0 || !targetHead) return headOnlyCommits;
+    const target = comparedCommit(pool, targetHead, signal);
+    const unlanded = await compareHistories(target, sideOf(push), { signal });
+    if (typeof unlanded === "string") return headOnlyCommits;
+    const ids = new Set(unlanded.headOnlyCommits.map(({ hash }) => hash));
+    const lacking = headOnlyCommits.filter(({ hash }) => ids.has(hash));
+    const isOnlyMerges = lacking.every(({ parents }) => parents.length > 1);
+    return isOnlyMerges ? [] : lacking;
+  };
+
   const others = byTime.slice(0, -1);
   const leftOut: LeftOutPush[] = [];
   const ofOthers = others.filter(({ pubkey }) => pubkey !== last.pubkey);
@@ -117,8 +134,7 @@ export async function findPushOrder(
   const inDoubt = ofOthers.filter((push) => push.created_at !== push.shown && !datedAhead.has(push.id));
   for (const push of [ofOthers, inDoubt].flatMap((pushes) => [...latestEventByPubkey(pushes).values()])) {
     if (leftOut.some(({ pubkey }) => pubkey === push.pubkey)) continue;
-    const found = await compare(last, push);
-    const commits = typeof found === "string" ? undefined : found.headOnlyCommits;
+    const commits = await findLacking(push);
     if (commits?.length !== 0) leftOut.push({ pubkey: push.pubkey, commits });
   }
   if (last.id !== newest.id) return { lastId: last.id, leftOut };

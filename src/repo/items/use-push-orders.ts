@@ -11,15 +11,18 @@ import { findPushOrder, type PushesInDoubt, type PushOrder } from "./push-order"
 export function usePushOrders(
   doubts: ReadonlyMap<string, PushesInDoubt>,
   cloneUrls: readonly string[],
+  targetHead?: string | undefined,
 ): ReadonlyMap<string, PushOrder> | undefined {
   const { git } = useRepoContext();
   const ids = Array.from(doubts.values()).flatMap(({ newest, earlier }) => [newest, ...earlier]);
-  const { state } = useGitReadState(git.pool, ids.map(({ id }) => id).join() || undefined, {
+  const key = ids.length > 0 ? [targetHead, ...ids.map(({ id }) => id)].join() : undefined;
+  const { state } = useGitReadState(git.pool, key, {
     read: async (pool, signal) => {
       const reader = doubts.size > 1 ? await readTogether(pool, doubts, signal) : pool;
       const orders = Array.from(
         doubts,
-        async ([id, doubt]) => [id, await findPushOrder(reader, doubt, cloneUrls, signal)] as const,
+        async ([id, doubt]) =>
+          [id, await findPushOrder(reader, doubt, cloneUrls, signal, targetHead)] as const,
       );
       return new Map(await Promise.all(orders));
     },
