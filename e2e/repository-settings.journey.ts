@@ -207,6 +207,7 @@ export const journeys: Journeys = {
     const [, server] = world.graspServers;
     assert(server);
     server.relay.conduct.endOfStoredAfter = 60_000;
+    server.git.conduct.delay = 60_000;
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await signIn(page);
     const save = async (change: () => Promise<void>) => {
@@ -222,7 +223,12 @@ export const journeys: Journeys = {
       await page.getByRole("button", { name: "main", exact: true }).click();
       await page.getByRole("menuitemradio", { name: "feeds" }).click();
     });
-    await save(() => page.getByRole("checkbox", { name: server.relay.name }).click());
+    await save(async () => {
+      await page.getByRole("checkbox", { name: server.relay.name }).click();
+      await page.getByLabel("Add maintainers").fill(elif.npub);
+      await page.getByTitle("Stage maintainer invitation").click();
+    });
+    assert(isInvited(world));
 
     const stranger = await visitor();
     await stranger.goto(`${path}/about`);

@@ -1,5 +1,6 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { filter, map, merge, type Observable, type Subscription, take, takeUntil, timer } from "rxjs";
+import { forgetWithAccess } from "@/device/private-memory";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { MEMBERSHIP_TAG_NAMES, withCurrentTexts } from "@/events/repository/announcement-builder";
@@ -39,6 +40,7 @@ interface SavedSettings {
 }
 
 let following: Subscription | undefined;
+forgetWithAccess(() => following?.unsubscribe());
 
 /** Two people, or two devices, may save without knowing of each other. Whoever's change is lost by that is told of it. */
 export async function saveAndFollow(save: () => Promise<void>, settings: SavedSettings): Promise<void> {

@@ -72,7 +72,11 @@ export function useSettingsEditing(announcement: NostrEvent): SettingsEditing {
   }
   const isOver = useRef(false);
   useEffect(() => {
-    if (!isOver.current) edited.set(address, { ...state, form });
+    if (isOver.current) return;
+    // Without the text that names nothing yet, its empty place would take the saved upstream away.
+    const isRead = upstream.status === "read" && !upstream.isUnreadable;
+    const kept = isRead ? form : { ...form, upstream: settingsFormOf(announcement).upstream };
+    edited.set(address, { ...state, form: kept });
   });
   return {
     ...state,
