@@ -207,7 +207,7 @@ export const journeys: Journeys = {
     const [, server] = world.graspServers;
     assert(server);
     server.relay.conduct.endOfStoredAfter = 60_000;
-    server.git.conduct.delay = 60_000;
+    server.git.conduct.delay = 4000;
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await signIn(page);
     const save = async (change: () => Promise<void>) => {
@@ -265,6 +265,7 @@ export const journeys: Journeys = {
       await save.click();
       await page.waitForURL(`**${path}/about`);
       setDown(false);
+      await page.evaluate(() => window.dispatchEvent(new Event("online"))); // or the next try may be a minute away
       await notice(page, "The settings of hedgerow had been saved elsewhere, too").waitFor();
       await page
         .getByText(/Description “Changed on the phone”/)
