@@ -11,6 +11,11 @@ export function isNip05Address(text: string): boolean {
   return DOMAIN_PATTERN.test(text) || (ADDRESS_PATTERN.test(text) && !text.includes(".."));
 }
 
+/** The same with its name written out: many a word with a dot in it could be a domain. */
+export function isWholeAddress(text: string): boolean {
+  return text.includes("@") && isNip05Address(text);
+}
+
 /** A bare domain stands for the name "_" at it. */
 export function normalizeNip05(text: string): string {
   return text.includes("@") ? text : `_@${text}`;
@@ -28,6 +33,12 @@ function npubOf(pubkey: string): string | undefined {
 export function shortNpub(pubkey: string): string {
   const npub = npubOf(pubkey);
   return `${npub ? npub.slice(0, 9) : pubkey.slice(0, 8)}…`;
+}
+
+/** So much of a key that nobody can make another one that looks the same. */
+export function tellingNpub(pubkey: string): string {
+  const npub = npubOf(pubkey);
+  return npub ? `${npub.slice(0, 11)}…${npub.slice(-6)}` : shortNpub(pubkey);
 }
 
 /** Stands for a person where git wants a mail address; no mail ever gets there. */

@@ -44,6 +44,9 @@ export interface SuggestionField {
   onActiveChange: (optionId: string | undefined) => void;
 }
 
+/** Nobody who presses a key has read what came less than this before. */
+const READ_AFTER_MS = 300;
+
 /** Suggestions for what is being typed, at the place where it stands. */
 export function SuggestionPopover({
   query,
@@ -64,10 +67,19 @@ export function SuggestionPopover({
   className: string;
 }) {
   const suggestions = groups.flatMap((group) => group.suggestions);
-  const [chosen, setChosen] = useState({ query, index: 0 });
-  const index = Math.min(chosen.query === query ? chosen.index : 0, suggestions.length - 1);
+  const [chosen, setChosen] = useState({ query, key: "" });
+  const chosenIndex = chosen.query === query ? suggestions.findIndex(({ key }) => key === chosen.key) : -1;
+  const index = Math.max(chosenIndex, 0);
   const active = suggestions[index];
   const activeId = active && `${listId}-${active.key}`;
+  const first = useRef({ query, key: suggestions[0]?.key, replacedAt: 0 });
+  useEffect(() => {
+    const { current } = first;
+    const key = suggestions[0]?.key;
+    if (current.key === key && current.query === query) return;
+    const isReplaced = current.query === query && current.key !== undefined;
+    first.current = { query, key, replacedAt: isReplaced ? performance.now() : 0 };
+  });
 
   const reportActive = useEffectEvent(onActiveChange);
   useEffect(() => {
@@ -80,10 +92,12 @@ export function SuggestionPopover({
     const isPlain = !(event.ctrlKey || event.metaKey || event.altKey || event.shiftKey);
     if (!active || !isPlain || belongsToInputMethod(event)) return;
     const { length } = suggestions;
-    if (event.key === "ArrowDown") setChosen({ query, index: (index + 1) % length });
-    else if (event.key === "ArrowUp") setChosen({ query, index: (index - 1 + length) % length });
-    else if (event.key === "Enter" || event.key === "Tab") active.choose();
-    else return;
+    const choose = (next: number) => setChosen({ query, key: suggestions[next % length]?.key ?? "" });
+    const isUnread = chosenIndex < 0 && performance.now() - first.current.replacedAt < READ_AFTER_MS;
+    if (event.key === "ArrowDown") choose(index + 1);
+    else if (event.key === "ArrowUp") choose(index - 1 + length);
+    else if (event.key !== "Enter" && event.key !== "Tab") return;
+    else if (!isUnread) active.choose();
     // Neither the field nor what it stands in may act on the key as well.
     event.preventDefault();
     event.stopPropagation();

@@ -4,6 +4,7 @@ import { useRef, useState } from "react";
 import { RepositoryAnnouncementFactory } from "@/events/repository/announcement-builder";
 import { RepositoryStateFactory } from "@/events/repository/state-event";
 import { type SignerAccount, useSignerAccount } from "@/identity/accounts/use-signer-account";
+import { displayNameOf } from "@/identity/people/use-display-name";
 import { useActiveProfile } from "@/identity/people/use-profile";
 import { throwIfAborted } from "@/lib/abort-signals";
 import { messageOf } from "@/lib/error-message";
@@ -191,8 +192,11 @@ export function useRepositoryCreation(): RepositoryCreation {
     state,
     create: (options) => {
       signed.current = undefined;
-      const name = profile?.display_name ?? profile?.name;
-      return start((run) => prepare(options, name ?? npubEncode(run.account.pubkey).slice(0, 16), run));
+      return start((run) => {
+        const { pubkey } = run.account;
+        const { name, isPlaceholder } = displayNameOf(pubkey, profile);
+        return prepare(options, isPlaceholder ? npubEncode(pubkey).slice(0, 16) : name, run);
+      });
     },
     retryPush: () =>
       start(async ({ account: { pubkey } }) => {

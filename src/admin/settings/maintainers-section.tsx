@@ -15,6 +15,7 @@ import { leadsApartIn } from "@/admin/membership/two-repositories";
 import { listedByMap } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { AddressOrKey } from "@/identity/people/address-or-key";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { countedText } from "@/lib/number-text";
 import { without } from "@/lib/sets";
@@ -334,9 +335,10 @@ function PeopleList({ label, pubkeys, dimmed = [], children }: PeopleListProps) 
       {pubkeys.map((pubkey) => (
         <li key={pubkey} className="flex min-h-11 flex-wrap items-center justify-end gap-x-2 py-1 pr-1 pl-3">
           <span
-            className={`flex min-h-9 min-w-0 flex-1 basis-28 items-center ${dimmed.includes(pubkey) ? "opacity-70" : ""}`}
+            className={`flex min-h-9 min-w-0 flex-1 basis-28 flex-wrap items-center gap-x-2 ${dimmed.includes(pubkey) ? "opacity-70" : ""}`}
           >
             <UserLink pubkey={pubkey} />
+            <AddressOrKey pubkey={pubkey} className="text-sm" />
           </span>
           <span className="flex items-center gap-2">{children(pubkey)}</span>
         </li>
@@ -403,6 +405,7 @@ function OpenInvitations({ repo }: { repo: RepositoryView }) {
         {invitations.map(({ recipient, requesters, path }) => (
           <li key={recipient} className="flex min-w-0 flex-wrap items-center gap-x-3 gap-y-1">
             <UserLink pubkey={recipient} />
+            <AddressOrKey pubkey={recipient} className="text-sm" />
             {path && <ExistingCopy path={path} />}
             {requesters.length > 0 && requesters.length < repo.confirmedMaintainers.length && (
               <ListedBy label="Invited by" pubkeys={requesters} />

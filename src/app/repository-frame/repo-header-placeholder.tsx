@@ -2,7 +2,7 @@ import { Skeleton } from "@/ui/controls/skeleton";
 
 export function BreadcrumbPlaceholder() {
   return (
-    <div className="flex h-6 items-center gap-2">
+    <div className="flex h-6 items-center gap-2 max-md:mb-5">
       <Skeleton className="size-6 rounded-full" />
       <Skeleton className="h-4 w-20" />
       <span className="text-muted">/</span>

@@ -3,10 +3,11 @@ import { type ComponentProps, memo } from "react";
 import { Link } from "react-router";
 import type { Profile } from "@/events/profile";
 import { useUserPath } from "@/identity/names/use-verified-nip05";
+import { AddressOrKey } from "@/identity/people/address-or-key";
 import { displayNameOf } from "@/identity/people/use-display-name";
 import { usePrefetchProfile, useProfile } from "@/identity/people/use-profile";
 import { UserAvatar } from "@/identity/people/user-avatar";
-import { ownerPathSegment } from "@/links/person-identifier";
+import { tellingNpub } from "@/links/person-identifier";
 import type { RepoSubPageName } from "@/links/repository-sub-page";
 import { ownAnnouncementOf } from "@/repo/about/about-text";
 import { mergeClassNames } from "@/ui/class-names";
@@ -25,11 +26,15 @@ interface BreadcrumbProps {
   nip05: string | undefined;
 }
 
-/** The owner's own name; else the one in the page's address, then the key. */
-function ownerNameOf(pubkey: string, profile: Profile | undefined, nip05: string | undefined): string {
+/** The owner's own name; else the one in the page's address. */
+function ownerNameOf(
+  pubkey: string,
+  profile: Profile | undefined,
+  nip05: string | undefined,
+): string | undefined {
   const { name, isPlaceholder } = displayNameOf(pubkey, profile);
   if (!isPlaceholder) return name;
-  if (nip05 === undefined) return `${ownerPathSegment(pubkey).slice(0, 12)}…`;
+  if (nip05 === undefined) return undefined;
   const [localPart = "", domain = ""] = nip05.split("@");
   return localPart === "_" ? domain : localPart;
 }
@@ -37,12 +42,13 @@ function ownerNameOf(pubkey: string, profile: Profile | undefined, nip05: string
 function Breadcrumb({ pubkey, repoName, basePath, nip05 }: BreadcrumbProps) {
   const profile = useProfile(pubkey);
   const userPath = useUserPath(pubkey);
+  const ownerName = ownerNameOf(pubkey, profile, nip05);
   return (
     <nav aria-label="Repository" className="flex min-w-0 items-center gap-x-2 text-lg max-md:flex-wrap">
       <span className="flex max-w-full min-w-0 items-center gap-2">
         <UserAvatar pubkey={pubkey} size="sm" linkToProfile />
         <Link to={userPath} className="max-w-48 truncate text-muted hover:text-accent hover:underline">
-          {ownerNameOf(pubkey, profile, nip05)}
+          {ownerName ?? tellingNpub(pubkey)}
         </Link>
         <span className="text-muted" aria-hidden>
           /
@@ -52,6 +58,8 @@ function Breadcrumb({ pubkey, repoName, basePath, nip05 }: BreadcrumbProps) {
       <Link to={basePath} className="truncate font-semibold hover:text-accent hover:underline">
         {repoName}
       </Link>
+      {/* Last in its line: nothing moves when the address turns out to be theirs. */}
+      {ownerName && <AddressOrKey pubkey={pubkey} className="text-sm max-md:basis-full" />}
     </nav>
   );
 }

@@ -1,9 +1,10 @@
 import { type ReactNode, useId } from "react";
 import { Link } from "react-router";
+import { ClaimedAddress } from "@/identity/people/claimed-address";
 import { useDisplayName } from "@/identity/people/use-display-name";
 import { usePrefetchProfile, useProfile } from "@/identity/people/use-profile";
 import { UserAvatar } from "@/identity/people/user-avatar";
-import { buildUserPath, nip05DisplayText } from "@/links/person-identifier";
+import { buildUserPath } from "@/links/person-identifier";
 import { BackLink } from "@/ui/back-link";
 import { Card } from "@/ui/controls/card";
 import { PageHead } from "@/ui/page-head";
@@ -63,7 +64,9 @@ export function CiIdentityFrame({
             <p className="text-muted">{subtitle}</p>
             <p className="flex flex-wrap gap-x-4 gap-y-1 text-sm">
               {profile?.nip05 && (
-                <span className="text-muted wrap-anywhere">{nip05DisplayText(profile.nip05)}</span>
+                <span className="text-muted">
+                  <ClaimedAddress pubkey={pubkey} address={profile.nip05} />
+                </span>
               )}
               <IdentityLink to={`${buildUserPath(pubkey)}?tab=overview`}>Nostr profile</IdentityLink>
               {links}

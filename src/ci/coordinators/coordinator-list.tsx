@@ -2,6 +2,8 @@ import { Cpu } from "lucide-react";
 import { useId } from "react";
 import { Link } from "react-router";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
+import { AddressOrKey } from "@/identity/people/address-or-key";
+import { type Standing, useStanding } from "@/identity/people/use-standing";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
 import { countedText } from "@/lib/number-text";
@@ -12,8 +14,13 @@ import { useRepoContext } from "@/repo/repo-context";
 import { Card } from "@/ui/controls/card";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { ListPart } from "@/ui/list-part";
+import { useSteadyRows } from "@/ui/use-steady-rows";
 import { CiTrustBadge } from "../trust/ci-trust-badge";
-import { type CiTrustResolutionSet, lookupCiTrustResolution } from "../trust/trust-classification";
+import {
+  type CiTrustResolutionSet,
+  ciTrustRank,
+  lookupCiTrustResolution,
+} from "../trust/trust-classification";
 import type { RepositoryCiTrust } from "../trust/use-repository-ci-trust";
 import { AvailabilityBadge } from "./coordinator-availability";
 import type { RepositoryCoordinatorEntry } from "./coordinator-state";
@@ -128,21 +135,30 @@ interface CoordinatorRowProps {
   runCount: number;
 }
 
-/** Those that are there first, then the busiest. */
+/**
+ * Those that are there first, then those with whom the project has to do. Anybody can invent any number of runs: they
+ * raise nobody.
+ */
 function coordinatorRows(
   coordinators: readonly RepositoryCoordinatorEntry[],
   runs: readonly CiRunGroup[],
-  related: Iterable<string>,
+  { relationships, trust }: RepositoryCiTrust,
+  standingOf: (pubkey: string) => Standing,
 ): CoordinatorRowProps[] {
+  const rankOf = (pubkey: string) => {
+    const resolution = lookupCiTrustResolution(trust, pubkey);
+    return resolution.phase === "settled" ? ciTrustRank(resolution.classification) : 0;
+  };
   const live = new Map(coordinators.map((entry) => [entry.pubkey, entry]));
   const runCounts = new Map<string, number>();
   for (const { pubkey } of runs) runCounts.set(pubkey, (runCounts.get(pubkey) ?? 0) + 1);
-  return unique([...live.keys(), ...runCounts.keys(), ...related])
+  return unique([...live.keys(), ...runCounts.keys(), ...relationships.keys()])
     .map((pubkey) => ({ pubkey, live: live.get(pubkey), runCount: runCounts.get(pubkey) ?? 0 }))
     .sort(
       (a, b) =>
         Number(b.live !== undefined) - Number(a.live !== undefined) ||
-        b.runCount - a.runCount ||
+        rankOf(a.pubkey) - rankOf(b.pubkey) ||
+        standingOf(a.pubkey) - standingOf(b.pubkey) ||
         (a.pubkey < b.pubkey ? -1 : 1),
     );
 }
@@ -153,7 +169,10 @@ const ROWS_AT_FIRST = 20;
 /** Everybody who runs workflows of the repository, or did. Any number of strangers may offer to. */
 export function CoordinatorList({ runs, ciTrust }: CoordinatorListProps) {
   const coordinators = useKnownCoordinators(ciTrust.coordinatorState);
-  if (!coordinators || !runs)
+  const standingOf = useStanding();
+  const found = coordinators && runs && coordinatorRows(coordinators, runs, ciTrust, standingOf);
+  const { rows, handlers } = useSteadyRows(found ?? [], ({ pubkey }) => pubkey, undefined);
+  if (!found)
     return (
       <Card className="divide-y shadow-none">
         {[1, 2, 3].map((row) => (
@@ -162,7 +181,6 @@ export function CoordinatorList({ runs, ciTrust }: CoordinatorListProps) {
       </Card>
     );
   const isUncertain = mayLackSome(ciTrust.coordinatorState?.reading ?? "loading");
-  const rows = coordinatorRows(coordinators, runs, ciTrust.relationships.keys());
   if (rows.length === 0)
     return (
       <p className="rounded-lg border border-dashed px-4 py-10 text-center text-muted">
@@ -173,7 +191,7 @@ export function CoordinatorList({ runs, ciTrust }: CoordinatorListProps) {
     );
   return (
     <Card className="shadow-none">
-      <ul className="divide-y">
+      <ul className="divide-y" {...handlers}>
         {rows.map((row, position) => (
           <ListPart
             key={row.pubkey}
@@ -214,6 +232,7 @@ function CoordinatorRow({
         <span className="sr-only">Open coordinator </span>
         <UserName pubkey={pubkey} noHoverCard />
       </Link>
+      <AddressOrKey pubkey={pubkey} className="text-sm" />
       <CiTrustBadge
         resolution={resolution}
         displayLabel={isRequested ? "Maintainer requested" : undefined}

@@ -111,7 +111,7 @@ export function runSearch(profiles: ReadonlyMap<string, Profile>) {
   const wordsFor = (pubkey: string | undefined) => {
     if (!pubkey) return [];
     const profile = profiles.get(pubkey);
-    return [pubkey, buildUserPath(pubkey), ...(profile ? namesOf(profile) : [])];
+    return [pubkey, buildUserPath(pubkey), ...(profile ? namesOf(pubkey, profile) : [])];
   };
   const textOf = (entry: RunEntry) => {
     const { run, requester } = entry;

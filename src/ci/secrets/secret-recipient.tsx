@@ -1,4 +1,4 @@
-import { buildUserPath } from "@/links/person-identifier";
+import { AddressOrKey } from "@/identity/people/address-or-key";
 import { CoordinatorChip } from "../coordinators/coordinator-chip";
 import { WarningNotice } from "../coordinators/warning-notice";
 import { resolveServiceTrust } from "../trust/run-trust";
@@ -6,20 +6,20 @@ import type { CiTrustResolution, CiTrustResolutionSet } from "../trust/trust-cla
 
 /**
  * Whose service gets the secrets. Anybody can call theirs like the project's own, and claim to work for it: where nothing
- * else speaks for the service, its key is all there is to tell it by.
+ * else speaks for the service, its whole key shows.
  */
 export function SecretRecipient({ pubkey, trust }: { pubkey: string; trust: CiTrustResolutionSet }) {
   const doubt = doubtAbout(resolveServiceTrust(trust, pubkey));
   const recipient = (
     <p className="flex min-w-0 flex-wrap items-center gap-x-1.5 text-sm">
       This goes to <CoordinatorChip pubkey={pubkey} avatarSize="xs" className="font-medium" />
+      <AddressOrKey pubkey={pubkey} inFull />
     </p>
   );
   if (!doubt) return recipient;
   return (
     <WarningNotice>
       {recipient}
-      <p className="font-mono text-xs">{buildUserPath(pubkey).slice(1)}</p>
       <p>{doubt} Whoever runs it can read what you send.</p>
     </WarningNotice>
   );

@@ -1,6 +1,5 @@
-import type { Profile } from "@/events/profile";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { useProfile } from "@/identity/people/use-profile";
+import { useDisplayName } from "@/identity/people/use-display-name";
 import { useMedia } from "@/ui/mobile-layout";
 import { ContinueWhereYouLeftOff } from "./continue-where-you-left-off";
 import { FollowedRepositoriesPanel } from "./followed-repositories-panel";
@@ -49,16 +48,17 @@ export function HomeDashboard() {
 }
 
 /** By the clock on the wall, and by name if there is one. */
-function greetingText(hour: number, profile: Profile | undefined): string {
+function greetingText(hour: number, { name, isPlaceholder }: ReturnType<typeof useDisplayName>): string {
   const greeting = hour < 12 ? "Good morning" : hour < 18 ? "Good afternoon" : "Good evening";
-  const [firstName] = (profile?.display_name ?? profile?.name ?? "").trim().split(" ");
-  return firstName ? `${greeting}, ${firstName}` : greeting;
+  return isPlaceholder ? greeting : `${greeting}, ${name.split(" ")[0]}`;
 }
 
 function DashboardGreeting({ pubkey }: { pubkey: string }) {
   return (
     <header>
-      <h1 className="text-2xl font-semibold">{greetingText(new Date().getHours(), useProfile(pubkey))}</h1>
+      <h1 className="text-2xl font-semibold">
+        {greetingText(new Date().getHours(), useDisplayName(pubkey))}
+      </h1>
       <p className="text-muted">Here's what's happening in your world.</p>
     </header>
   );

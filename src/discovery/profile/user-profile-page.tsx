@@ -7,6 +7,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { usePrefetchNip05Identities } from "@/identity/names/use-prefetch-nip05-identities";
+import { displayNameOf } from "@/identity/people/use-display-name";
 import { usePrefetchProfile, useProfile } from "@/identity/people/use-profile";
 import { formatCount } from "@/lib/number-text";
 import { knownItems, type ListReading } from "@/nostr/subscriptions/relay-progress";
@@ -51,8 +52,8 @@ export function UserProfilePage({ pubkey }: { pubkey: string }) {
   if (coordinator && !new URLSearchParams(search).has("tab"))
     return <Navigate replace to={`/coordinator/${npub}${search}${hash}`} />;
 
-  const displayName = profile?.display_name ?? profile?.displayName ?? profile?.name;
-  const name = displayName?.trim() || `${npub.slice(0, 16)}...`;
+  const { name: givenName, isPlaceholder } = displayNameOf(pubkey, profile);
+  const name = isPlaceholder ? `${npub.slice(0, 16)}...` : givenName;
   return (
     <div className="mx-auto max-w-[1280px] space-y-4 px-4 py-4">
       <PageHead

@@ -2,6 +2,8 @@ import { FolderGit2, LoaderCircle, Search, TriangleAlert } from "lucide-react";
 import { type ReactNode, useMemo, useReducer } from "react";
 import { Link } from "react-router";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { groupBy } from "@/lib/group-by";
+import { plainLetters } from "@/lib/plain-letters";
 import { relayPool } from "@/nostr/relay-pool";
 import { Alert, AlertDescription } from "@/ui/controls/alert";
 import { Input } from "@/ui/controls/input";
@@ -144,6 +146,7 @@ function FoundRepositories({
 }) {
   const { answered, matchedUserPubkeys, hasMore, hasMoreAtHand, isLoading, loadMore } = search;
   const { rows, handlers } = useSteadyRows(repositories, ({ componentId }) => componentId, answered);
+  const namesakes = groupBy(rows, ({ name }) => plainLetters(name));
   return (
     <>
       <ul className={LIST} aria-label="Repositories" {...handlers}>
@@ -151,6 +154,7 @@ function FoundRepositories({
           <RepositoryDirectoryCard
             key={repository.componentId}
             repository={repository}
+            hasNamesakes={(namesakes.get(plainLetters(repository.name))?.length ?? 0) > 1}
             isUserMatch={repository.confirmedMaintainers.some((pubkey) => matchedUserPubkeys.has(pubkey))}
           />
         ))}

@@ -94,6 +94,6 @@ export const knownProfiles$: Observable<KnownEvents> = watchKnownEvents(
   getEventUID,
   (event) => {
     const profile = readProfile(event);
-    if (profile) namesOf(profile);
+    if (profile) namesOf(event.pubkey, profile);
   },
 );

@@ -4,10 +4,13 @@ import { isPrivateCoordinate } from "@/device/private-repository-registry";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { readProfile } from "@/events/profile";
 import { nameMatchTier } from "@/identity/people/name-matching";
+import type { Standing } from "@/identity/people/use-standing";
+import { groupBy } from "@/lib/group-by";
 import { plainLetters } from "@/lib/plain-letters";
 import { normalizeRelayUrl, normalizeRelayUrlList } from "@/lib/relay-url";
 import type { KnownAnnouncements, KnownEvents } from "./known-events";
 import {
+  announcedName,
   announcementMatchesTerms,
   descriptionMatchesTerms,
   type ProfileCandidate,
@@ -21,7 +24,7 @@ export function peopleOfThatName(profiles: KnownEvents, query: string): ProfileC
   const people: ProfileCandidate[] = [];
   for (const event of profiles.values()) {
     const profile = readProfile(event);
-    if (profile && nameMatchTier(profile, wanted) !== undefined)
+    if (profile && nameMatchTier(event.pubkey, profile, wanted) !== undefined)
       people.push({ pubkey: event.pubkey, profile, createdAt: event.created_at });
   }
   return people;
@@ -64,6 +67,26 @@ function senderTest(relays: readonly string[]): (event: NostrEvent) => boolean {
   return (event) => Array.from(getSeenRelays(event) ?? []).some(isWanted);
 }
 
+/**
+ * Anybody can copy a repository, and the copy is newer. Those of one name change places among themselves: first the
+ * people whom one follows, then those with a confirmed address, then the older announcements.
+ */
+function withCopiesLast(
+  matches: readonly Announced[],
+  standingOf: (pubkey: string) => Standing,
+): Announced[] {
+  const nameOf = ([, event]: Announced) => announcedName(event);
+  const next = new Map<string, Iterator<Announced>>();
+  for (const [name, namesakes] of groupBy(matches, nameOf)) {
+    if (namesakes.length > 1)
+      namesakes.sort(
+        ([, a], [, b]) => standingOf(a.pubkey) - standingOf(b.pubkey) || a.created_at - b.created_at,
+      );
+    next.set(name, namesakes.values());
+  }
+  return matches.map((match) => next.get(nameOf(match))?.next().value ?? match);
+}
+
 /** What relays found, and what else is known to match the query, the newest first. */
 export function matchingRepositories(
   announcements: KnownAnnouncements,
@@ -71,6 +94,7 @@ export function matchingRepositories(
   found: ReadonlySet<string>,
   people: ReadonlySet<string>,
   relayOverride: readonly string[] | undefined,
+  standingOf: (pubkey: string) => Standing,
 ): RepositoryMatches {
   const terms = searchTerms(query);
   const isSent = relayOverride && senderTest(relayOverride);
@@ -86,5 +110,6 @@ export function matchingRepositories(
     }
     matches.push(entry);
   }
-  return { coordinates: matches.sort(newestFirst).map(([coordinate]) => coordinate), byAuthor };
+  const ordered = withCopiesLast(matches.sort(newestFirst), standingOf);
+  return { coordinates: ordered.map(([coordinate]) => coordinate), byAuthor };
 }

@@ -2,6 +2,7 @@ import { FolderGit2 } from "lucide-react";
 import { memo } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { usePrefetchNip05Identities } from "@/identity/names/use-prefetch-nip05-identities";
+import { AddressOrKey } from "@/identity/people/address-or-key";
 import { PrivateMark, RepositoryCardLink, RepositoryFacts, WebsiteLink } from "@/repo/cards/repository-facts";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { ExplainedBadge } from "@/ui/explained-badge";
@@ -10,12 +11,15 @@ const ROW = "@container relative flex min-h-24 gap-3 border-t px-4 py-3 first:bo
 
 interface RepositoryDirectoryCardProps {
   repository: RepositoryView;
+  /** Others of that name are on the list: who keeps it tells them apart. */
+  hasNamesakes: boolean;
   /** Somebody who maintains it was searched for. */
   isUserMatch: boolean;
 }
 
 export const RepositoryDirectoryCard = memo(function RepositoryDirectoryCard({
   repository,
+  hasNamesakes,
   isUserMatch,
 }: RepositoryDirectoryCardProps) {
   const { description, confirmedMaintainers } = repository;
@@ -30,6 +34,7 @@ export const RepositoryDirectoryCard = memo(function RepositoryDirectoryCard({
               repository={repository}
               className="line-clamp-2 text-lg wrap-anywhere whitespace-normal"
             />
+            {hasNamesakes && <AddressOrKey pubkey={repository.selectedMaintainer} className="text-sm" />}
             <PrivateMark repository={repository} inWords />
             {isUserMatch && (
               <ExplainedBadge words="Maintainer matched your search">user match</ExplainedBadge>

@@ -59,7 +59,7 @@ it("shows the repositories of people who were found, each once, and none that on
   const found = async (query: string, ...people: Person[]) => {
     const pubkeys = new Set(people.map(({ pubkey }) => pubkey));
     const announcements = await firstValueFrom(knownAnnouncements$);
-    return shownFor(matchingRepositories(announcements, query, new Set(), pubkeys, undefined));
+    return shownFor(matchingRepositories(announcements, query, new Set(), pubkeys, undefined, () => 2));
   };
   expect(await found("garden", ada, ben)).toEqual(["pond", "garden"]);
   expect(await found("somebody", ben)).toEqual(["garden"]);
@@ -77,10 +77,32 @@ it("shows a repository as its lead's, whoever announced it last", async () => {
     eventStore.add(owner.sign({ kind: 30617, created_at, tags: roles }));
   const leads = async () => {
     const announcements = await firstValueFrom(knownAnnouncements$);
-    const found = matchingRepositories(announcements, "greenhouse", new Set(), new Set(), undefined);
+    const found = matchingRepositories(announcements, "greenhouse", new Set(), new Set(), undefined, () => 2);
     return (await viewsFor(found)).map(({ selectedMaintainer }) => selectedMaintainer);
   };
   await expect.poll(leads).toEqual([ada.pubkey]);
+});
+
+it("shows newer copies of a repository after it, and all others where they were", async () => {
+  const owners = [ada, ben, eve].map((owner, i) => announce(owner, "arbour", [owner], 3000 + 100 * i));
+  for (const event of [...owners, announce(ben, "arbour-tools", [ben], 3150)]) eventStore.add(event);
+  const found = async (known: Person) => {
+    const announcements = await firstValueFrom(knownAnnouncements$);
+    const standingOf = (pubkey: string) => (pubkey === known.pubkey ? 1 : 2);
+    const matches = matchingRepositories(
+      announcements,
+      "arbour",
+      new Set(),
+      new Set(),
+      undefined,
+      standingOf,
+    );
+    return (await viewsFor(matches, true)).map(({ name, selectedMaintainer }) => [name, selectedMaintainer]);
+  };
+  const tools = ["arbour-tools", ben.pubkey];
+  const [ofAda, ofBen, ofEve] = [ada, ben, eve].map(({ pubkey }) => ["arbour", pubkey]);
+  await expect.poll(() => found(ben)).toEqual([ofBen, tools, ofAda, ofEve]);
+  expect(await found(ada)).toEqual([ofAda, tools, ofBen, ofEve]);
 });
 
 it("lists of one relay only what it sent, by address", async () => {

@@ -1,6 +1,8 @@
+import { IdentityStatus } from "applesauce-loaders/helpers/dns-identity";
 import { expect, it } from "vitest";
 import type { Profile } from "@/events/profile";
 import { sampleEvent } from "@/events/sample-event";
+import { dnsIdentityLoader } from "@/identity/names/nip05-loader";
 import {
   announcementMatchesTerms,
   isLikelyAnswer,
@@ -8,6 +10,15 @@ import {
   rankProfileMatches,
   searchTerms,
 } from "./search-matching";
+
+for (const name of ["_", "grace"])
+  dnsIdentityLoader.identities.set(`${name}@tidewater.example`, {
+    name,
+    domain: "tidewater.example",
+    checked: 0,
+    status: IdentityStatus.Found,
+    pubkey: "ada",
+  });
 
 it.each<[Profile, string, number | undefined]>([
   [{ name: " Ada " }, "ada", 0],
@@ -22,7 +33,13 @@ it.each<[Profile, string, number | undefined]>([
   [{ nip05: "grace@tidewater.example" }, "grace", 0],
   [{ nip05: "grace@tidewater.example" }, "tidewater", 2],
 ])("the profile %o matches %o in tier %o", (profile, query, tier) => {
-  expect(profileMatchTier(profile, query)).toBe(tier);
+  expect(profileMatchTier({ pubkey: "ada", profile }, query)).toBe(tier);
+});
+
+it("finds nobody by an address that they only claim", () => {
+  const claims = { name: "grace@tidewater.example", nip05: "grace@tidewater.example" };
+  expect(profileMatchTier({ pubkey: "eve", profile: claims }, "grace@tidewater.example")).toBe(undefined);
+  expect(profileMatchTier({ pubkey: "eve", profile: claims }, "tidewater")).toBe(undefined);
 });
 
 it("puts people whom one follows first, then the better match, then the newer profile", () => {

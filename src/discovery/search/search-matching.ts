@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Profile } from "@/events/profile";
+import { getRepoName } from "@/events/repository/announcement";
 import { type NameMatchTier, nameMatchTier } from "@/identity/people/name-matching";
 import { plainLetters } from "@/lib/plain-letters";
 
@@ -15,8 +16,12 @@ export interface ProfileCandidate {
 type ProfileMatchTier = NameMatchTier | 3;
 
 /** Nothing when the profile doesn't match. The query is in plain letters and without blanks around it. */
-export function profileMatchTier(profile: Profile, query: string): ProfileMatchTier | undefined {
-  return nameMatchTier(profile, query) ?? (plainLetters(profile.about ?? "").includes(query) ? 3 : undefined);
+export function profileMatchTier(
+  { pubkey, profile }: Omit<ProfileCandidate, "createdAt">,
+  query: string,
+): ProfileMatchTier | undefined {
+  const tier = nameMatchTier(pubkey, profile, query);
+  return tier ?? (plainLetters(profile.about ?? "").includes(query) ? 3 : undefined);
 }
 
 /** The people who may be meant: those whom the searcher follows first, then whose name fits best. */
@@ -29,7 +34,7 @@ export function rankProfileMatches(
   const wanted = plainLetters(query).trim();
   if (wanted === "") return [];
   const matches = Array.from(candidates).flatMap((candidate) => {
-    const tier = profileMatchTier(candidate.profile, wanted);
+    const tier = profileMatchTier(candidate, wanted);
     if (tier === undefined) return [];
     const trust = gitAuthors.has(candidate.pubkey) ? 0 : contacts.has(candidate.pubkey) ? 1 : 2;
     return { candidate, tier, trust };
@@ -71,6 +76,9 @@ export function announcementMatchesTerms(event: NostrEvent, terms: readonly stri
   const text = wholeText(event);
   return terms.every((term) => text.includes(term));
 }
+
+/** What cards call the repository: copies have the same. */
+export const announcedName = textCache((event) => [getRepoName(event).trim()]);
 
 const DESCRIBING_TAGS: ReadonlySet<string | undefined> = new Set(["d", "name", "description", "t"]);
 

@@ -6,9 +6,12 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { privateGitRelayListState } from "@/git/access/private-relay-session";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { type NamecoinQueryState, useNamecoinQuery } from "@/identity/names/namecoin/use-namecoin-query";
+import { useNip05Identity } from "@/identity/names/use-nip05-identity";
 import { useFollows } from "@/identity/people/follow-checks";
+import { useStanding } from "@/identity/people/use-standing";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { pubkeyFromIdentifier } from "@/links/classify-identifier";
+import { isWholeAddress } from "@/links/person-identifier";
 import type { ProgressByRelay } from "@/nostr/subscriptions/relay-progress";
 import { knownAnnouncements$, knownProfiles$ } from "./known-events";
 import { listedRepositories, matchingRepositories, peopleOfThatName } from "./matching-repositories";
@@ -80,14 +83,15 @@ export function useRepositorySearch(input: RepositorySearchInput): RepositorySea
       ...(peopleFound ?? NOBODY),
     ]);
   }, [profiles, typed, peopleFound]);
+  const standingOf = useStanding();
   const matches = useMemo(() => {
     if (!announcements) return undefined;
     if (typed === "") return listedRepositories(announcements, relayOverride);
-    return matchingRepositories(announcements, typed, found ?? NOBODY, people, relayOverride);
-  }, [announcements, typed, found, people, relayOverride]);
+    return matchingRepositories(announcements, typed, found ?? NOBODY, people, relayOverride, standingOf);
+  }, [announcements, typed, found, people, relayOverride, standingOf]);
 
   const { count, countBefore, showMore } = useRowCount(typed);
-  const inGivenOrder = relayOverride !== undefined && typed === "";
+  const inGivenOrder = relayOverride !== undefined || typed !== "";
   const [wanted$] = useState(() => new BehaviorSubject<WantedRepositories | undefined>(undefined));
   useEffect(() => {
     if (!announcements || !matches) return;
@@ -132,7 +136,8 @@ function useQueryAnswer(
   const privateServices = relayOverride ? NO_RELAYS : privateRelays;
   const searchRelays = relayOverride ?? indexRelays;
   const relays = normalizeRelayUrlList([...searchRelays, ...privateServices]);
-  const sought = peopleSoughtBy(asked, namecoin);
+  const addressee = useNip05Identity(isWholeAddress(asked) && !namecoin.isNamecoinQuery ? asked : undefined);
+  const sought = peopleSoughtBy(asked, addressee.status === "found" ? addressee.pubkey : undefined, namecoin);
   const [nextPage$] = useState(() => new Subject<void>());
 
   const latest = use$(() => {
@@ -158,8 +163,12 @@ function useQueryAnswer(
   };
 }
 
-function peopleSoughtBy(query: string, namecoin: NamecoinQueryState): PeopleSought {
-  const pubkey = pubkeyFromIdentifier(query) ?? namecoin.pubkey;
+function peopleSoughtBy(
+  query: string,
+  addressee: string | undefined,
+  namecoin: NamecoinQueryState,
+): PeopleSought {
+  const pubkey = pubkeyFromIdentifier(query) ?? addressee ?? namecoin.pubkey;
   if (pubkey) return { type: "one", pubkey };
   if (!namecoin.isNamecoinQuery) return { type: "by name" };
   return { type: namecoin.status === "resolving" ? "awaited" : "nobody" };

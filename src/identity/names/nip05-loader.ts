@@ -5,6 +5,7 @@ import {
   normalizeIdentityJson,
 } from "applesauce-loaders/helpers/dns-identity";
 import { DnsIdentityLoader } from "applesauce-loaders/loaders/dns-identity-loader";
+import { Subject } from "rxjs";
 import { loadNip05IdentityCache, nip05IdentityCache } from "@/device/nip05-identity-cache";
 import { readByteStream } from "@/lib/byte-streams";
 import { messageOf } from "@/lib/error-message";
@@ -27,6 +28,8 @@ async function readDocument(name: string, domain: string): Promise<unknown> {
 
 class Nip05Loader extends DnsIdentityLoader {
   override expiration = 30 * 24 * 60 * 60;
+  /** Tells when more names are known. */
+  readonly answered$ = new Subject<void>();
   #requests = new Map<string, Promise<Identity>>();
 
   /**
@@ -41,6 +44,7 @@ class Nip05Loader extends DnsIdentityLoader {
       const identity = getIdentityFromJson(name, domain, normalizeIdentityJson(document), checked);
       const address = `${name}@${domain}`;
       this.identities.set(address, identity);
+      this.answered$.next();
       if (identity.status === IdentityStatus.Found)
         this.cache?.save({ [address]: identity })?.catch(() => {}); // it serves this visit
       return identity;
@@ -73,4 +77,5 @@ export const dnsIdentitiesPreloaded: Promise<void> = loadNip05IdentityCache().th
     if (!isOutdated && !dnsIdentityLoader.identities.has(address))
       dnsIdentityLoader.identities.set(address, identity);
   }
+  dnsIdentityLoader.answered$.next();
 });

@@ -36,7 +36,7 @@ export function useNip05Identity(address: string | undefined): Nip05IdentityStat
     const { address, forced } = request;
     if (address === undefined) return;
     let wanted = true;
-    void lookUp(address, forced).then((result) => {
+    void lookUpNip05(address, forced).then((result) => {
       if (wanted) setAnswer({ request, result });
     });
     return () => {
@@ -63,7 +63,8 @@ function known(address: string | undefined): Nip05LookupResult | undefined {
   return identity && identity.status !== IdentityStatus.Error ? toIdentityLookupResult(identity) : undefined;
 }
 
-async function lookUp(address: string, forced: boolean): Promise<Nip05LookupResult> {
+/** `forced` goes past the cache. */
+export async function lookUpNip05(address: string, forced = false): Promise<Nip05LookupResult> {
   const parts = splitNip05Address(address);
   if (parts === undefined) {
     return { status: "error", reason: "unknown", message: `Invalid NIP-05 address: ${address}` };

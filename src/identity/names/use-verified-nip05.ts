@@ -1,24 +1,14 @@
 import { useEffect, useReducer } from "react";
 import { buildUserPath } from "@/links/person-identifier";
 import { useProfile } from "../people/use-profile";
+import { type AddressCheck, checkAddress } from "./confirmed-address";
 import { readClaimedAddress } from "./nip05-identity";
 import { dnsIdentityLoader } from "./nip05-loader";
 
-/** The address in its normal form, when its domain is already known to name this person. */
-function cachedVerifiedNip05(nip05: string | undefined, pubkey: string): string | undefined {
-  const address = readClaimedAddress(nip05);
-  if (address === undefined) return undefined;
-  const identity = dnsIdentityLoader.getIdentity(address.name, address.domain);
-  const isConfirmed = identity?.status === "found" && identity.pubkey === pubkey;
-  return isConfirmed ? `${address.name}@${address.domain}` : undefined;
-}
-
-/**
- * The NIP-05 address of someone's profile, once its domain has confirmed it. Anybody can write any address into a
- * profile, so none is shown before that.
- */
-export function useVerifiedNip05(pubkey: string | undefined): string | undefined {
-  const nip05 = useProfile(pubkey)?.nip05;
+/** Whether the domain of the address in somebody's profile names them; it is asked when that isn't known. */
+export function useAddressCheck(pubkey: string | undefined): AddressCheck {
+  const profile = useProfile(pubkey);
+  const nip05 = profile?.nip05;
   const [, showAnswer] = useReducer((answers: number) => answers + 1, 0);
 
   useEffect(() => {
@@ -37,7 +27,16 @@ export function useVerifiedNip05(pubkey: string | undefined): string | undefined
     };
   }, [nip05]);
 
-  return pubkey === undefined ? undefined : cachedVerifiedNip05(nip05, pubkey);
+  return checkAddress(pubkey ?? "", profile);
+}
+
+/**
+ * The NIP-05 address of someone's profile, once its domain has confirmed it. Anybody can write any address into a
+ * profile, so none is shown before that.
+ */
+export function useVerifiedNip05(pubkey: string | undefined): string | undefined {
+  const check = useAddressCheck(pubkey);
+  return check.status === "confirmed" ? check.address : undefined;
 }
 
 /** Where someone's profile page is. */

@@ -1,19 +1,15 @@
-import { BadgeCheck } from "lucide-react";
 import { nip05DisplayText } from "@/links/person-identifier";
-import { useVerifiedNip05 } from "../names/use-verified-nip05";
+import { useAddressCheck } from "../names/use-verified-nip05";
+import { AddressOrKey } from "./address-or-key";
 
-/** Anybody can write any address into their profile: a mark says that its domain names them too. */
+/** The address in somebody's profile, where people read what they say of themselves. Anybody can write any. */
 export function ClaimedAddress({ pubkey, address }: { pubkey: string; address: string }) {
-  const isConfirmed = useVerifiedNip05(pubkey) !== undefined;
+  const { status } = useAddressCheck(pubkey);
+  if (status === "confirmed") return <AddressOrKey pubkey={pubkey} />;
   return (
-    <span
-      title={isConfirmed ? "Confirmed by its domain" : "Not confirmed by its domain"}
-      className="inline-flex items-center gap-1"
-    >
+    <span className="inline-flex max-w-full items-center gap-1">
       <span className="line-clamp-1 wrap-anywhere">{nip05DisplayText(address)}</span>
-      {isConfirmed && (
-        <BadgeCheck role="img" aria-label="Confirmed by its domain" className="size-3.5 text-open" />
-      )}
+      {status === "unconfirmed" && <span title="Its domain doesn’t name this key">(unconfirmed)</span>}
     </span>
   );
 }

@@ -10,6 +10,7 @@ import { Avatar, AvatarFallback, AvatarImage } from "@/ui/controls/avatar";
 import { Button } from "@/ui/controls/button";
 import { Dialog, DialogContent } from "@/ui/controls/dialog";
 import { useActivePubkey } from "../accounts/use-signer-account";
+import { displayNameOf } from "../people/use-display-name";
 import { useProfile } from "../people/use-profile";
 import type { AuthModalView } from "./auth-modal-context";
 import { CreateAccountSteps, EMPTY_ACCOUNT_DRAFT } from "./create-account-steps";
@@ -94,7 +95,7 @@ function Welcome() {
   const pubkey = useActivePubkey();
   const profile = useProfile(pubkey);
   const [greeting] = useState(() => GREETINGS[Math.floor(Math.random() * GREETINGS.length)]);
-  const name = profile?.display_name || profile?.name || pubkey?.slice(0, 8);
+  const { name } = displayNameOf(pubkey ?? "", profile);
   return (
     <>
       <Avatar className="size-24 text-2xl">

@@ -4,28 +4,34 @@ import { normalizeSearchQuery, rankUsers } from "./offered-users";
 
 const profiles: Record<string, Profile> = {
   ada: { name: "ada", display_name: "Ada Quill" },
-  ben: { name: "Ben", nip05: "ben@adage.example" },
+  ben: { name: "Ben", username: "badaboom" },
   cleo: { displayName: "Cleo Adamo" },
+  copy: { name: "ada", display_name: "Ada Quill" },
   dora: { name: "Dora" },
   zada: { name: "Zadá" },
 };
-const rank = (query: string) =>
+const rank = (query: string, addressee?: string) =>
   rankUsers(
     query,
     {
+      addressee,
       priority: ["nobody", "zada"],
       gitFollows: new Set(["dora", "cleo"]),
       socialFollows: new Set(["zada", "ben"]),
-      found: ["ada", "cleo"],
+      found: ["copy", "cleo"],
       others: Object.keys(profiles),
     },
     (pubkey) => profiles[pubkey],
-  );
+    (pubkey) => (pubkey === "ada" ? 1 : 2),
+  ).map(({ pubkey }) => pubkey);
 
-it("offers nearer people first, and without a query only those", () => {
-  expect(rank("").map(({ pubkey }) => pubkey)).toEqual(["nobody", "zada", "cleo", "dora", "ben"]);
-  expect(rank(" ADA").map(({ pubkey }) => pubkey)).toEqual(["zada", "cleo", "ben", "ada"]);
-  expect(rank("ZADÀ")).toMatchObject([{ isGitFollow: false, isSocialFollow: true }]);
+it("offers nearer people first, then those whose address is confirmed, and without a query only near ones", () => {
+  expect(rank("")).toEqual(["nobody", "zada", "cleo", "dora", "ben"]);
+  expect(rank(" ADA")).toEqual(["zada", "cleo", "ben", "ada", "copy"]);
+});
+
+it("offers for an address whom it names", () => {
+  expect(rank("ada@people.example", "ada")).toEqual(["ada"]);
 });
 
 it.each([

@@ -2,19 +2,22 @@ import type { Profile } from "@/events/profile";
 import { compareNames } from "@/lib/name-order";
 import { plainLetters } from "@/lib/plain-letters";
 import { nameMatchTier } from "../people/name-matching";
+import { displayNameOf } from "../people/use-display-name";
+import type { Standing } from "../people/use-standing";
 
 /** So many people are offered while somebody types a name, as after "@". */
 export const MOST_USERS_SHOWN = 8;
 
 export interface UserSearchResult {
   pubkey: string;
-  profile: Profile | undefined;
   isGitFollow: boolean;
   isSocialFollow: boolean;
 }
 
 /** The people who may be meant: nearer ones come first, wherever else they turn up. */
 interface KnownPeople {
+  /** Whom the address that was typed names, as its domain says. */
+  addressee: string | undefined;
   /** Those whom the screen is about. */
   priority: Iterable<string>;
   gitFollows: ReadonlySet<string>;
@@ -30,15 +33,30 @@ export function normalizeSearchQuery(text: string): string {
   return text.trim().replace(/\s+\S$/u, "");
 }
 
-/** Without a query, these are the people one is likely to mean; with one, those whose name or address holds it. */
+/**
+ * Without a query, these are the people one is likely to mean; with one, those whose name or address holds it. Of those
+ * whom one doesn't know, people with a confirmed address come first: the others may have copied their profile.
+ */
 export function rankUsers(
   query: string,
   people: KnownPeople,
   profileOf: (pubkey: string) => Profile | undefined,
+  standingOf: (pubkey: string) => Standing,
 ): UserSearchResult[] {
   const wanted = plainLetters(query).trim();
-  const { priority, gitFollows, socialFollows, found, others } = people;
-  const tiers = [priority, gitFollows, socialFollows, ...(wanted === "" ? [] : [found, others])];
+  const { addressee, priority, gitFollows, socialFollows, found, others } = people;
+  const meantAmong = (pubkeys: Iterable<string>) =>
+    Array.from(pubkeys).filter((pubkey) => {
+      const profile = profileOf(pubkey);
+      return wanted === "" || (profile && nameMatchTier(pubkey, profile, wanted) !== undefined);
+    });
+  const tiers = [priority, gitFollows, socialFollows].map(meantAmong);
+  if (wanted !== "") {
+    const strangers = [found, others].map(meantAmong);
+    const confirmed = strangers.flat().filter((pubkey) => standingOf(pubkey) < 2);
+    tiers.unshift(addressee ? [addressee] : []);
+    tiers.push(confirmed, ...strangers);
+  }
   const seen = new Set<string>();
   const results: UserSearchResult[] = [];
   for (const tier of tiers) {
@@ -46,15 +64,12 @@ export function rankUsers(
     for (const pubkey of tier) {
       if (seen.has(pubkey)) continue;
       seen.add(pubkey);
-      const profile = profileOf(pubkey);
-      if (wanted !== "" && !(profile && nameMatchTier(profile, wanted) !== undefined)) continue;
-      const name = profile?.display_name ?? profile?.displayName ?? profile?.name ?? pubkey;
-      matches.push({ pubkey, profile, name: name.toLowerCase() });
+      const name = displayNameOf(pubkey, profileOf(pubkey)).name.toLowerCase();
+      matches.push({ pubkey, name, standing: standingOf(pubkey) });
     }
-    for (const { pubkey, profile } of firstByName(matches, MOST_USERS_SHOWN - results.length)) {
+    for (const { pubkey } of firstByName(matches, MOST_USERS_SHOWN - results.length)) {
       results.push({
         pubkey,
-        profile,
         isGitFollow: gitFollows.has(pubkey),
         isSocialFollow: socialFollows.has(pubkey),
       });
@@ -66,17 +81,19 @@ export function rankUsers(
 
 interface NamedUser {
   pubkey: string;
-  profile: Profile | undefined;
   name: string;
+  standing: Standing;
 }
+
+const inOrder = (a: NamedUser, b: NamedUser) => compareNames(a.name, b.name) || a.standing - b.standing;
 
 /** Thousands may match, and sorting them all would hold up whoever types. */
 function firstByName(users: readonly NamedUser[], count: number): NamedUser[] {
   const first: NamedUser[] = [];
   for (const user of users) {
     const last = first[count - 1];
-    if (last && compareNames(user.name, last.name) >= 0) continue;
-    const place = first.findIndex(({ name }) => compareNames(user.name, name) < 0);
+    if (last && inOrder(user, last) >= 0) continue;
+    const place = first.findIndex((other) => inOrder(user, other) < 0);
     first.splice(place === -1 ? first.length : place, 0, user);
     first.splice(count);
   }

@@ -1,17 +1,32 @@
 import type { Filter } from "applesauce-core/helpers/filter";
 import { useEffect, useMemo, useState } from "react";
-import { concatMap, from, map, type Observable, scan, switchMap, tap, timer } from "rxjs";
+import {
+  combineLatest,
+  concatMap,
+  from,
+  map,
+  type Observable,
+  scan,
+  startWith,
+  switchMap,
+  tap,
+  timer,
+} from "rxjs";
 import { MENTION_SEARCH_RELAY } from "@/device/built-in-services";
 import { localCacheRequest } from "@/device/local-event-cache";
 import { PROFILE_KIND } from "@/events/event-kinds";
 import { type Profile, readProfile } from "@/events/profile";
+import { lookUpNip05 } from "@/identity/names/use-nip05-identity";
+import { usePrefetchNip05Identities } from "@/identity/names/use-prefetch-nip05-identities";
 import { useFollows } from "@/identity/people/follow-checks";
 import { useProfilesBatch } from "@/identity/people/use-profile";
+import { useStanding } from "@/identity/people/use-standing";
 import { calmly } from "@/lib/calmly";
 import { handBackThread } from "@/lib/hand-back-thread";
 import { containsSecretKey } from "@/lib/identifier-patterns";
 import { unique } from "@/lib/sets";
 import { slicesOf } from "@/lib/slices";
+import { isWholeAddress } from "@/links/person-identifier";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
@@ -46,17 +61,20 @@ export function useUserSearch(
 
   const saved = useSavedProfiles(near.all);
   const arriving = useProfilesBatch(near.all.slice(0, MOST_USERS_SHOWN));
-  const { found, isSearching } = useRelaySearch(query.trim(), near.all);
+  const { answer, isSearching } = useRemoteSearch(query.trim(), near.all);
+  usePrefetchNip05Identities(answer.found);
+  const standingOf = useStanding();
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: profiles are looked up anew as more arrive
   const results = useMemo(() => {
     const others = eventStore.getByFilters({ kinds: [PROFILE_KIND] }).map(({ pubkey }) => pubkey);
     return rankUsers(
       query,
-      { ...near, found, others },
+      { ...near, ...answer, others },
       (pubkey) => storedProfile(pubkey) ?? savedProfiles.get(pubkey),
+      standingOf,
     );
-  }, [query, near, found, saved, arriving]);
+  }, [query, near, answer, saved, arriving, standingOf]);
   return { results, isSearching };
 }
 
@@ -88,30 +106,47 @@ async function readSavedProfiles(pubkeys: string[]): Promise<void> {
   await handBackThread();
 }
 
-/** Asks the relay once nobody has typed for a moment. */
-function useRelaySearch(
-  query: string,
-  near: readonly string[],
-): { found: readonly string[]; isSearching: boolean } {
-  const [found, setFound] = useState(NOBODY);
+interface Answer {
+  /** What the search relay found. */
+  readonly found: readonly string[];
+  /** Whom the address that was typed names. */
+  readonly addressee: string | undefined;
+}
+
+const NO_ANSWER: Answer = { found: NOBODY, addressee: undefined };
+
+/** Asks the relay, and the domain of an address, once nobody has typed for a moment. */
+function useRemoteSearch(query: string, near: readonly string[]): { answer: Answer; isSearching: boolean } {
+  const [answer, setAnswer] = useState(NO_ANSWER);
   const [isSearching, setSearching] = useState(false);
   useEffect(() => {
     // Somebody who pastes the wrong key must not tell it to a relay.
     if (query === "" || containsSecretKey(query)) {
-      setFound(NOBODY);
+      setAnswer(NO_ANSWER);
       setSearching(false);
       return;
     }
     setSearching(true);
     const search = timer(TYPING_PAUSE_MS)
       .pipe(
-        tap(() => setFound(NOBODY)),
-        switchMap(() => searchRelay(normalizeSearchQuery(query), near)),
+        tap(() => setAnswer(NO_ANSWER)),
+        switchMap(() =>
+          combineLatest({
+            found: searchRelay(normalizeSearchQuery(query), near).pipe(startWith(NOBODY)),
+            addressee: from(findAddressee(query)).pipe(startWith(undefined)),
+          }),
+        ),
       )
-      .subscribe({ next: setFound, error: () => setSearching(false), complete: () => setSearching(false) });
+      .subscribe({ next: setAnswer, error: () => setSearching(false), complete: () => setSearching(false) });
     return () => search.unsubscribe();
   }, [query, near]);
-  return { found, isSearching };
+  return { answer, isSearching };
+}
+
+async function findAddressee(query: string): Promise<string | undefined> {
+  if (!isWholeAddress(query)) return undefined;
+  const answer = await lookUpNip05(query);
+  return answer.status === "found" ? answer.pubkey : undefined;
 }
 
 /** The people found so far. Their profiles are in the event store. */

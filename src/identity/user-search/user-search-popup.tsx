@@ -1,5 +1,5 @@
-import { npubEncode } from "nostr-tools/nip19";
 import { useEffect, useEffectEvent } from "react";
+import { AddressOrKey } from "@/identity/people/address-or-key";
 import { AvatarFollowBadges } from "@/identity/people/profile-picture";
 import { PLACEHOLDER_NAME_CLASSES, useDisplayName } from "@/identity/people/use-display-name";
 import { useProfilesBatch } from "@/identity/people/use-profile";
@@ -7,6 +7,7 @@ import { UserAvatar } from "@/identity/people/user-avatar";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { type SuggestionField, SuggestionPopover } from "@/ui/suggestion-popover";
+import { useSteadyRows } from "@/ui/use-steady-rows";
 import type { UserSearchResult } from "./offered-users";
 import { useUserSearch } from "./use-user-search";
 
@@ -28,7 +29,8 @@ export function UserSearchPopup({
 }) {
   const { query, onClose } = fieldProps;
   const { results, isSearching } = useUserSearch(query, priorityPubkeys);
-  const shown = results.filter(({ pubkey }) => !excludePubkeys.includes(pubkey));
+  const { rows, handlers } = useSteadyRows(results, ({ pubkey }) => pubkey, query);
+  const shown = rows.filter(({ pubkey }) => !excludePubkeys.includes(pubkey));
   useProfilesBatch(shown.map(({ pubkey }) => pubkey));
 
   const reportLoading = useEffectEvent((isLoading: boolean) => onLoadingChange?.(isLoading));
@@ -45,10 +47,14 @@ export function UserSearchPopup({
       onClose();
     },
   }));
-  return <SuggestionPopover {...fieldProps} label="People" groups={[{ suggestions }]} className="w-70" />;
+  return (
+    <div className="contents" {...handlers}>
+      <SuggestionPopover {...fieldProps} label="People" groups={[{ suggestions }]} className="w-80" />
+    </div>
+  );
 }
 
-function FoundUser({ pubkey, profile, isGitFollow, isSocialFollow }: UserSearchResult) {
+function FoundUser({ pubkey, isGitFollow, isSocialFollow }: UserSearchResult) {
   const { name, isPlaceholder } = useDisplayName(pubkey);
   return (
     <>
@@ -63,8 +69,8 @@ function FoundUser({ pubkey, profile, isGitFollow, isSocialFollow }: UserSearchR
         >
           {name}
         </span>
-        <span className="flex items-center gap-1 text-xs text-muted">
-          <span className="truncate">{profile?.nip05 ?? `${npubEncode(pubkey).slice(0, 12)}…`}</span>
+        <span className="flex items-center gap-1 text-xs">
+          <AddressOrKey pubkey={pubkey} />
           {isSocialFollow && <Badge variant="secondary">Social follow</Badge>}
           {isGitFollow && <Badge variant="secondary">Git follow</Badge>}
         </span>
