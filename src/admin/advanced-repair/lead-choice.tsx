@@ -1,5 +1,6 @@
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { leadsToChoose, mayBecomeLead } from "@/events/authority/succession";
+import { AddressOrKey } from "@/identity/people/address-or-key";
 import { UserNames } from "@/identity/people/people-list";
 import { UserName } from "@/identity/people/user-link";
 import { Button } from "@/ui/controls/button";
@@ -56,13 +57,15 @@ export function LeadChoice({
         <>
           <div className="flex flex-wrap gap-2">
             {others.map((pubkey) => (
-              <Button
-                key={pubkey}
-                variant={notFollowing.includes(pubkey) ? "outline" : "default"}
-                onClick={() => onChoose(pubkey)}
-              >
-                <UserName pubkey={pubkey} noHoverCard /> leads
-              </Button>
+              <div key={pubkey} className="flex max-w-full flex-col items-start gap-1">
+                <Button
+                  variant={notFollowing.includes(pubkey) ? "outline" : "default"}
+                  onClick={() => onChoose(pubkey)}
+                >
+                  <UserName pubkey={pubkey} noHoverCard /> leads
+                </Button>
+                <AddressOrKey pubkey={pubkey} className="max-w-full text-xs" />
+              </div>
             ))}
             {mayLead && (
               <Button

@@ -3,6 +3,7 @@ import { useId, useRef, useState } from "react";
 import { PRODUCT_WEB_URL } from "@/device/built-in-services";
 import { decodeRepoCoordinate } from "@/events/coordinates";
 import { emptyUpstreamEntry, hasUpstreamValue } from "@/events/repository/upstreams";
+import { AddressOrKey } from "@/identity/people/address-or-key";
 import { buildRepositoryPath } from "@/links/repository-path";
 import { RepoChip } from "@/repo/chips/repository-chip";
 import { Button } from "@/ui/controls/button";
@@ -71,6 +72,7 @@ export function UpstreamEditor({ field, isOwnRepository }: UpstreamEditorProps) 
                 upstream.relayHint ? [upstream.relayHint] : [],
               )}
             />
+            <AddressOrKey pubkey={repository.pubkey} className="text-sm" />
             <Button
               variant="ghost"
               size="icon"

@@ -11,6 +11,8 @@ import { spansOf } from "@/events/authority/role-spans";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { getRepoRelays } from "@/events/repository/announcement";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { AddressOrKey } from "@/identity/people/address-or-key";
+import { useStanding } from "@/identity/people/use-standing";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { buildRepositoryPath } from "@/links/repository-path";
 import { eventStore } from "@/nostr/event-store";
@@ -45,11 +47,17 @@ export function CopiesOfDeleted({ pubkey, identifier }: CopiesOfDeletedProps) {
     return merge(reading.pipe(ignoreElements()), eventStore.timeline(filters));
   }, [pubkey, identifier]);
   const visitor = useActivePubkey();
+  const standingOf = useStanding();
   const isOfOthers = ({ event }: AnnouncementRoleAnalysis) => Number(event.pubkey !== visitor);
   const copies = (announcements ?? [])
     .map(analyzeAnnouncementRoles)
     .filter(({ event, listedMembers }) => event.pubkey !== pubkey && listedMembers.includes(event.pubkey))
-    .sort((a, b) => isOfOthers(a) - isOfOthers(b) || claimsSince(a) - claimsSince(b));
+    .sort(
+      (a, b) =>
+        isOfOthers(a) - isOfOthers(b) ||
+        standingOf(a.event.pubkey) - standingOf(b.event.pubkey) ||
+        claimsSince(a) - claimsSince(b),
+    );
   if (copies.length === 0) return null;
   const others = copies.filter(isOfOthers);
   const hasOwn = others.length < copies.length;
@@ -72,6 +80,7 @@ export function CopiesOfDeleted({ pubkey, identifier }: CopiesOfDeletedProps) {
         {copies.slice(0, showsAll ? undefined : SHOWN_AT_FIRST).map(({ event }) => (
           <li key={event.pubkey} className="flex min-h-11 flex-wrap items-center gap-x-3 px-3 py-1 text-sm">
             <UserLink pubkey={event.pubkey} />
+            <AddressOrKey pubkey={event.pubkey} />
             <Link
               to={buildRepositoryPath(event.pubkey, identifier, getRepoRelays(event))}
               className="touch-target ml-auto text-accent hover:underline"

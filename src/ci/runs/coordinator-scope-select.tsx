@@ -1,3 +1,4 @@
+import { AddressOrKey } from "@/identity/people/address-or-key";
 import { useDisplayName } from "@/identity/people/use-display-name";
 import { UserLink } from "@/identity/people/user-link";
 import { countedText } from "@/lib/number-text";
@@ -84,7 +85,10 @@ function CoordinatorItem({
   const availabilityLabel = availability ? AVAILABILITY_LABELS[availability] : "Offline";
   return (
     <SelectItem value={pubkey} textValue={`${name} ${availabilityLabel}`}>
-      <UserLink pubkey={pubkey} avatarSize="xs" noLink />
+      <span className="flex flex-wrap items-center gap-x-1.5">
+        <UserLink pubkey={pubkey} avatarSize="xs" noLink />
+        <AddressOrKey pubkey={pubkey} className="text-xs" />
+      </span>
       <span className="block text-xs text-muted">
         {availabilityLabel} · {countedText(runCount, "run")} · {LEVEL_LABELS[level]}
       </span>

@@ -4,6 +4,7 @@ import { Copy, LoaderCircle, Wallet, Zap } from "lucide-react";
 import { type ReactNode, useEffect, useId, useState } from "react";
 import { PROFILE_KIND } from "@/events/event-kinds";
 import { useSignerAccount } from "@/identity/accounts/use-signer-account";
+import { AddressOrKey } from "@/identity/people/address-or-key";
 import { useDisplayName } from "@/identity/people/use-display-name";
 import type { ZapInvoice } from "@/identity/wallet/lnurl-pay";
 import { setNwcConnection, walletConnection } from "@/identity/wallet/wallet-connection";
@@ -76,6 +77,7 @@ function ZapForm({ event, lnurl, onClose }: { event: NostrEvent; lnurl: string; 
           <Zap aria-hidden className="size-5 text-warning" />
           Zap {name}
         </DialogTitle>
+        <AddressOrKey pubkey={event.pubkey} className="text-sm max-sm:justify-center" />
         <DialogDescription className="font-mono wrap-anywhere">{lnurl}</DialogDescription>
       </DialogHeader>
       {payInfo.error && (
