@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import type { Page } from "playwright-core";
 import { person } from "../world/people";
+import type { Filter } from "../world/stored-events";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
 import assert from "./assert";
@@ -233,5 +234,37 @@ export const journeys: Journeys = {
     const asked = world.relays.flatMap((relay) => relay.frames).length;
     await page.getByRole("button", { name: "Retry now" }).click();
     await eventually(() => assert(world.relays.flatMap((relay) => relay.frames).length > asked));
+  },
+
+  "links to the software of somebody who left the team say so": async ({ world, visitor }) => {
+    const [grace, jonas] = [person("grace"), person("jonas")];
+    const newest = (filter: Filter) => {
+      const found = world.relays.flatMap((relay) => relay.stored.query([filter]))[0];
+      assert(found);
+      return found;
+    };
+    const now = Math.floor(Date.now() / 1000);
+    const { tags } = newest({ kinds: [30617], authors: [grace.pubkey], "#d": ["tidewater"] });
+    const without = grace.sign({
+      kind: 30617,
+      created_at: now,
+      tags: tags.map((tag) => {
+        if (tag[0] === "m" && tag[1] === jonas.pubkey) return [...tag, `${now}`];
+        return tag[0] === "maintainers" ? tag.filter((value) => value !== jonas.pubkey) : tag;
+      }),
+    });
+    for (const relay of world.relays) relay.publish(without);
+    const page = await visitor();
+    for (const [kind, place, what] of [
+      [30063, "releases", "release"],
+      [32267, "releases/apps", "application"],
+    ] as const) {
+      const { id } = newest({ kinds: [kind], authors: [jonas.pubkey] });
+      await page.goto(`/${grace.npub}/tidewater/${place}/${id}`);
+      await page.getByText(`This ${what} is not offered here`).waitFor();
+      await page.getByText("no longer maintains this repository.").waitFor();
+      assert.equal(await page.getByRole("button", { name: "Retry now" }).count(), 0);
+    }
+    await expectAccessible(page);
   },
 };

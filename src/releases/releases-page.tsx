@@ -1,9 +1,11 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useState } from "react";
-import { of } from "rxjs";
+import { everyMaintainer } from "@/ci/trust/maintainer-requests";
 import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
+import { UserLink } from "@/identity/people/user-link";
 import { withVersionPrefix } from "@/lib/version-order";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
+import { useEventById } from "@/nostr/use-event";
 import { useRepoContext } from "@/repo/repo-context";
 import { BackLink } from "@/ui/back-link";
 import { RetryControls } from "@/ui/feedback/retry-controls";
@@ -77,21 +79,20 @@ function ReleaseDetail({ release, shelf }: { release: SoftwareRelease; shelf: Re
   );
 }
 
-/** Nothing of that id is known: it may still come. */
+/** Nothing of that id belongs to the repository: it may still come, or have been a former maintainer's. */
 function MissingRecord({ id, what, software }: { id: string; what: string; software: LoadedReleases }) {
-  const { basePath } = useRepoContext();
-  const { readRelease, applicationsSettled, releasesSettled } = software;
+  const { basePath, repo } = useRepoContext();
+  const { readRecord, applicationsSettled, releasesSettled } = software;
   // The list holds only the newest releases.
-  const reading = use$(
-    () => (what === "release" ? readRelease(id) : of("read" as const)),
-    [what, id, readRelease],
-  );
+  const reading = use$(() => readRecord(id), [id, readRecord]);
+  const publisher = useEventById(id)?.pubkey;
+  const isForeign = publisher !== undefined && !repo.confirmedMaintainers.includes(publisher);
   const isSettled = applicationsSettled && releasesSettled && reading !== undefined && reading !== "loading";
   const [hasSettled, setHasSettled] = useState(isSettled);
   if (isSettled && !hasSettled) setHasSettled(true);
   const recovery = useAutoRetry({
     resourceKey: id,
-    failed: true,
+    failed: !isForeign,
     busy: !isSettled,
     onRetry: software.retry,
   });
@@ -100,8 +101,18 @@ function MissingRecord({ id, what, software }: { id: string; what: string; softw
       <BackLink to={`${basePath}/releases`} label="All releases" />
       {hasSettled ? (
         <div className="flex flex-col items-center gap-3 rounded-lg border border-dashed px-4 py-12 text-center">
-          <p>Could not find this {what} on the searched relays.</p>
-          <RetryControls recovery={recovery} />
+          {isForeign ? (
+            <p>
+              This {what} is not offered here: its publisher <UserLink pubkey={publisher} variant="inline" />{" "}
+              {everyMaintainer(repo).includes(publisher) ? "no longer maintains" : "doesn’t maintain"} this
+              repository.
+            </p>
+          ) : (
+            <>
+              <p>Could not find this {what} on the searched relays.</p>
+              <RetryControls recovery={recovery} />
+            </>
+          )}
         </div>
       ) : (
         <ReleasesLoadingCard />

@@ -56,8 +56,8 @@ export interface RepositoryReleases {
   readonly reading: Reading;
   /** The applications of which there may be more releases than were asked for, by coordinate. */
   readonly withOlder: ReadonlySet<string>;
-  /** Brings one release into the list, however old it is. Tells how far the relays have been asked for it. */
-  readonly readRelease: (id: string) => Observable<Reading>;
+  /** Looks for one release or application, however old it is. Tells how far the relays have been asked for it. */
+  readonly readRecord: (id: string) => Observable<Reading>;
 }
 
 interface ReleasesSource extends SoftwareOwners {
@@ -86,7 +86,7 @@ const UNKNOWN: RepositoryReleases = {
   assetsSettled: false,
   reading: "loading",
   withOlder: new Set(),
-  readRelease: () => of("loading"),
+  readRecord: () => of("loading"),
 };
 const NONE: RepositoryReleases = {
   ...UNKNOWN,
@@ -94,7 +94,7 @@ const NONE: RepositoryReleases = {
   releasesSettled: true,
   assetsSettled: true,
   reading: "read",
-  readRelease: () => of("read"),
+  readRecord: () => of("read"),
 };
 
 export function assetFilters(ids: readonly string[]): Filter[] {
@@ -212,10 +212,13 @@ export function watchRepositoryReleases(
     }),
   );
 
-  const readRelease = (id: string) =>
+  const readRecord = (id: string) =>
     readingOf(
       places$.pipe(
-        map((urls) => ({ relays: urls, filters: [{ kinds: [SOFTWARE_RELEASE_KIND], ids: [id] }] })),
+        map((urls) => ({
+          relays: urls,
+          filters: [{ kinds: [SOFTWARE_RELEASE_KIND, SOFTWARE_APPLICATION_KIND], ids: [id] }],
+        })),
       ),
     );
 
@@ -234,7 +237,7 @@ export function watchRepositoryReleases(
     assetsById: assetsById$,
     releases: releases$,
     applications: applications$,
-    readRelease: of(readRelease),
+    readRecord: of(readRecord),
   });
 }
 
