@@ -470,7 +470,9 @@ export const journeys: Journeys = {
     }
   },
 
-  "a merge that no server took, though relays announce it, keeps nobody from merging": async (fixture) => {
+  "a merge that no server took, though relays announce it, keeps nobody from inviting or merging": async (
+    fixture,
+  ) => {
     const servers = fixture.world.graspServers.slice(0, 2);
     const fork = await clone(fixture.world, kettle);
     await commit(fork, "main", [["AUTHORS", "Chioma\n", "Say who made this"]]);
@@ -487,11 +489,17 @@ export const journeys: Journeys = {
     const isLost = panel.getByText("The newest signed commit of this branch is on no git server.");
     await isLost.waitFor();
     // Other pages go on from the same commit as the merge.
+    const pullRequestPage = page.url();
     const earlier = await git(fork, ["rev-parse", "main~2"]);
     await page.goto(`/${pathOf(kettle).replace(".git", "")}/compare/${earlier}...main`);
     await page.getByText(/^main is \d+ commits? ahead of/).waitFor();
     await page.getByText("No git server has the newest signed commit of main").waitFor();
-    await page.goBack();
+    await page.goto(`/${pathOf(kettle).replace(".git", "")}/settings`);
+    await page.getByLabel("Add maintainers").fill(elif.npub);
+    await page.getByTitle("Stage maintainer invitation").click();
+    await page.getByRole("button", { name: "Save changes" }).click();
+    await page.getByText("Invited maintainer", { exact: true }).waitFor();
+    await page.goto(pullRequestPage);
     await isLost.waitFor();
     await confirm(page, "Merge", "Confirm merge");
     await panel.getByText("Pushed to 2/2 Grasp servers.").waitFor();

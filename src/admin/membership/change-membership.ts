@@ -11,8 +11,9 @@ import { sameTexts } from "@/events/authority/speaking-announcement";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { newestStateOf, type StandingBranches } from "@/events/repository/counting-state";
-import { getStateRefs } from "@/events/repository/state-event";
+import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
 import { openGitServers } from "@/git/access/open-git-servers";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
 import { readRefsAfterMove } from "@/git/push/refs-on-servers";
 import { actionRunner } from "@/identity/accounts/action-runner";
@@ -47,8 +48,7 @@ const ACKNOWLEDGEMENT_LIMIT_MS = 15_000;
 /** The repository as the page shows it, and what the page can do with it. */
 interface MembershipPage {
   readonly repo: RepositoryView;
-  /** The default branch by the word of its git servers. */
-  readonly servedHeadRef: string | undefined;
+  readonly pool: GitServerPool | undefined;
   readonly relayUrls: readonly string[];
   readonly account: SignerAccount;
   /** Runs a write once the repository's relays have told their latest. */
@@ -76,34 +76,12 @@ export async function changeMembership(
   };
   refuseWhilePending();
 
-  const { known, plan, latest } = await planChange({ ...page, repo }, intent, options);
+  const planned = await planChange({ ...page, repo }, intent, options);
+  const { known, plan } = planned;
   const openServers: OpenServers = (cloneUrls, signal) =>
     openGitServers(cloneUrls, isPrivate, account, signal);
-  const { toSign } = plan;
-  const restored = options.restoresBranches ? toSign?.older : undefined;
-  const { confirmedMaintainers, cloneUrls } = plan.after;
-  const maySign = confirmedMaintainers.includes(account.pubkey);
-  const { kept } =
-    maySign && !restored ? await readRefsAfterMove(known.view, latest, cloneUrls, openServers) : { kept: [] };
-  const state = restored ?? latest;
-  const standing = state ? getStateRefs(state) : [];
-  const brought =
-    maySign && state
-      ? await findBranchesOfJoining(known, plan.after, [...standing, ...kept], openServers)
-      : [];
-  await probeStateCommitsAvailable({ refs: [...standing, ...brought] }, cloneUrls, openServers);
+  const branches = await readBranchesToSign(planned, page, options, openServers);
   const delivery = deliveryRelays(known, plan, isPrivate);
-
-  const elsewhere = [...kept, ...brought];
-  const rival = toSign && isDatedAhead(toSign.state) ? undefined : toSign?.state;
-  const standingAfter = (): StandingBranches | undefined => {
-    if (!maySign) return undefined;
-    if (restored) return { state: restored, elsewhere, rival };
-    return toSign
-      ? { ...toSign, elsewhere }
-      : branchesToTakeOver(known.view, account.pubkey, latest, elsewhere, cloneUrls);
-  };
-  const branches = standingAfter();
   const signed = await refuseUnsigned(() => account.signer.signEvent(plan.template));
   // Approving may take a minute, in which another window or device changed the same announcement.
   const refuseIfChanged = () => {
@@ -120,7 +98,10 @@ export async function changeMembership(
   };
   refuseIfChanged();
   if (branches) {
-    const signBranches = takeOverBranches(repo, { ...branches, servedHeadRef: page.servedHeadRef });
+    const signBranches = takeOverBranches(repo, {
+      ...branches,
+      servedHeadRef: page.pool?.getState().headRef,
+    });
     await actionRunner.run(
       () => (context) =>
         signBranches({ ...context, sign: (template) => refuseUnsigned(() => context.sign(template)) }),
@@ -144,11 +125,19 @@ export async function changeMembership(
   });
 }
 
+/** A change as it would be now. */
+interface PlannedMembership {
+  readonly known: MembershipRelayView;
+  readonly plan: MembershipPlan;
+  /** The state that says where the branches are. */
+  readonly latest: NostrEvent | undefined;
+}
+
 async function planChange(
   { repo, relayUrls, account, execute }: MembershipPage,
   intent: MembershipIntent,
   { expectedAnnouncementId, announcementFields }: MembershipChangeOptions,
-): Promise<{ known: MembershipRelayView; plan: MembershipPlan; latest: NostrEvent | undefined }> {
+): Promise<PlannedMembership> {
   const { pubkey } = account;
   const shown = eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, repo.identifier)?.id;
   const shownState = newestEventOf(findRepositoryStates(repo.identifier, repo.confirmedMaintainers));
@@ -185,6 +174,49 @@ async function planChange(
     now: await timeAfterLastWordOf(leaving, relayUrls),
   });
   return { known, plan, latest };
+}
+
+/** A merge that no git server took has left its branch where it was, though its state says otherwise. */
+function findUnmovedBranches(pool: GitServerPool | undefined): PlacedRef[] {
+  return Array.from(pool?.getState().authoritativeRefs ?? []).flatMap(([name, { commitId, isSubstitute }]) =>
+    isSubstitute ? { name, commitId } : [],
+  );
+}
+
+const lastOfEachName = (refs: readonly PlacedRef[]) => [
+  ...new Map(refs.map((ref) => [ref.name, ref])).values(),
+];
+
+/**
+ * The branches as the person has to sign them before the change, if so. Refuses a change after which some could be fetched from
+ * nowhere.
+ */
+async function readBranchesToSign(
+  { known, plan: { after, toSign }, latest }: PlannedMembership,
+  { account, pool }: MembershipPage,
+  { restoresBranches = false }: MembershipChangeOptions,
+  openServers: OpenServers,
+): Promise<StandingBranches | undefined> {
+  const { cloneUrls } = after;
+  const maySign = after.confirmedMaintainers.includes(account.pubkey);
+  const restored = restoresBranches ? toSign?.older : undefined;
+  const state = restored ?? latest;
+  const unmoved = restored ? [] : findUnmovedBranches(pool);
+  const refs = lastOfEachName([...(state ? getStateRefs(state) : []), ...unmoved]);
+  const { kept } =
+    maySign && !restored ? await readRefsAfterMove(known.view, latest, cloneUrls, openServers) : { kept: [] };
+  // Where nobody has signed any, git servers keep what they have.
+  const brought =
+    maySign && state ? await findBranchesOfJoining(known, after, [...refs, ...kept], openServers) : [];
+  await probeStateCommitsAvailable({ refs: [...refs, ...brought] }, cloneUrls, openServers);
+
+  const elsewhere = [...kept, ...brought];
+  if (restored && toSign)
+    return { state: restored, elsewhere, rival: isDatedAhead(toSign.state) ? undefined : toSign.state };
+  const branches = toSign ?? branchesToTakeOver(known.view, account.pubkey, latest, elsewhere, cloneUrls);
+  return maySign && branches
+    ? { ...branches, elsewhere: lastOfEachName([...unmoved, ...elsewhere]) }
+    : undefined;
 }
 
 interface DeliveryRelays {

@@ -131,7 +131,7 @@ class Team {
     return write({ actorEvent, winner: this.state, repositoryRelays: [], focusedOutboxRelays: [] });
   }
   async change(intent: MembershipIntent): Promise<void> {
-    const page = { repo: this.repo, servedHeadRef: undefined, relayUrls: [world.relay] };
+    const page = { repo: this.repo, pool: undefined, relayUrls: [world.relay] };
     const account = { pubkey: world.self, signer: { signEvent: sign } } as never;
     await changeMembership({ ...page, account, execute: (_, write) => this.execute(write) }, intent);
   }

@@ -37,8 +37,7 @@ export function useRepositoryMembershipMutation(
     setFailure(undefined);
     try {
       const { changeMembership } = await import("./change-membership"); // few visitors ever need it
-      const servedHeadRef = git?.pool?.getState().headRef;
-      const page = { repo: resolved.repo, servedHeadRef, relayUrls, account, execute };
+      const page = { repo: resolved.repo, pool: git?.pool, relayUrls, account, execute };
       return await changeMembership(page, intent, options);
     } catch (error) {
       const refusal = toMembershipRefusal(error);
