@@ -12,6 +12,7 @@ import { invitedOrPresent, mayEditRoster, removableBy } from "@/admin/membership
 import { RefusalText } from "@/admin/membership/refusal-text";
 import { previewRosterChange } from "@/admin/membership/roster-preview";
 import { leadsApartIn } from "@/admin/membership/two-repositories";
+import { certainLead } from "@/events/authority/lead-maintainer";
 import { listedByMap } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
@@ -134,6 +135,13 @@ export function MaintainersSection(props: MaintainersSectionProps) {
             ) : (
               <>
                 <UserName pubkey={lead} /> leads this repository, and invites and removes its maintainers.
+                {certainLead(leadResolution) === undefined && (
+                  <>
+                    {" "}
+                    Nobody has said so: it follows from who lists whom. If it is you who leads, choose that in{" "}
+                    <AdvancedRepairLink basePath={basePath} />.
+                  </>
+                )}
               </>
             )}
           </p>
