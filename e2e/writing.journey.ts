@@ -3,6 +3,7 @@ import type { Page } from "playwright-core";
 import { MENTION_SEARCH_RELAY } from "../src/device/built-in-services";
 import { person } from "../world/people";
 import type { World } from "../world/world";
+import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys, notice } from "./journey";
@@ -395,6 +396,36 @@ export const journeys: Journeys = {
     assert.equal(await page.getByText("Uploading attachment…").count(), 0);
     assert(!(await paste("https://a.example/dot", '<img src="https://a.example/dot" alt="A dot">')));
     await eventually(async () => assert.match(await fieldOf(page).inputValue(), /^https:.*\.png$/));
+  },
+
+  "nobody learns from a photo where it was taken, and people are asked before a video tells": async ({
+    world,
+    visitor,
+  }) => {
+    const page = await visitor({ extension: new ExtensionSigner(person("ada")) });
+    await signIn(page);
+    await page.goto(issueIn(world).path);
+    const field = fieldOf(page);
+    const picker = page.locator("input[type=file]").last();
+    for (const [i, name] of ["gate.jpg", "gate.png", "gate.webp"].entries()) {
+      await picker.setInputFiles(`src/nostr/blossom/photos-with-notes/${name}`);
+      await eventually(async () => assert.equal((await field.inputValue()).match(/https:/g)?.length, i + 1));
+    }
+    await picker.setInputFiles({ name: "gate.mp4", mimeType: "video/mp4", buffer: Buffer.from("Amsterdam") });
+    await page.getByRole("alert").filter({ hasText: "may tell everybody where" }).waitFor();
+    await expectAccessible(page);
+    await page.getByRole("button", { name: "Don't attach" }).click();
+
+    const stored = [...world.blossomServers.values()].flatMap(({ blobs }) => [...blobs.values()]);
+    assert(!stored.some(({ bytes }) => bytes.includes("Amsterdam")));
+    await page.getByRole("button", { name: "Preview" }).last().click();
+    const turned = page.getByRole("region", { name: "Preview" }).locator("img[src$='.jpg']");
+    await eventually(async () =>
+      assert.deepEqual(
+        await turned.evaluate((photo: HTMLImageElement) => [photo.naturalWidth, photo.naturalHeight]),
+        [16, 24],
+      ),
+    );
   },
 
   "pictures that are dropped on the field are attached": async ({ world, visitor }) => {

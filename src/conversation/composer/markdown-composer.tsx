@@ -27,8 +27,14 @@ import {
   rewriteField,
 } from "./text-edits";
 import { useAfterPress } from "./use-after-press";
-import { useAttachments } from "./use-attachments";
+import { type AttachmentDoubt, useAttachments } from "./use-attachments";
 import { useIssueShorthands } from "./use-issue-shorthands";
+
+const DOUBTS: Record<AttachmentDoubt, string> = {
+  private:
+    "Attached files go to public media servers, though the repository is private: anybody with their address can see them.",
+  place: "This file may tell everybody where it was taken, and can't be called back.",
+};
 
 export interface MarkdownComposerHandle {
   /** Lets people choose a file to upload. */
@@ -210,10 +216,7 @@ export function MarkdownComposer({
       )}
       {question && (
         <div className="flex flex-wrap items-center gap-2 text-sm">
-          <p role="alert">
-            Attached files go to public media servers, though the repository is private: anybody with their
-            address can see them.
-          </p>
+          <p role="alert">{question.doubts.map((doubt) => DOUBTS[doubt]).join(" ")}</p>
           <div className="flex gap-2">
             <Button variant="outline" size="sm" onClick={question.attach}>
               Attach

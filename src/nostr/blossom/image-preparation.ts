@@ -1,4 +1,5 @@
 import { replaceFileExtension } from "@/lib/file-kind";
+import { photoWithoutNotes } from "./photo-notes";
 
 const MAX_IMAGE_SIDE = 1920;
 const JPEG_QUALITY = 0.85;
@@ -28,15 +29,37 @@ function encodeCanvas(canvas: HTMLCanvasElement, type: string): Promise<Blob> {
   });
 }
 
-/** The file as it should be uploaded: a large image becomes one that fits a screen, all else stays as it is. */
+/** No camera writes these, and drawn anew they would lose their motion, or their sharpness. */
+const DRAWINGS = /^image\/(gif|svg|bmp|x-icon|vnd\.microsoft\.icon)/;
+
+/** The picture without what cameras note in it; undefined when it has to be drawn anew for that. */
+async function withoutNotes(file: File): Promise<File | undefined> {
+  const parts = photoWithoutNotes(new Uint8Array(await file.arrayBuffer()));
+  if (parts) return new File(parts, file.name, { type: file.type });
+  return DRAWINGS.test(file.type) ? file : undefined;
+}
+
+/** Whether people can learn from the uploaded file where it was taken: from a video, or a photo that this browser can't read. */
+export async function mayTellPlace(file: File): Promise<boolean> {
+  const isCleaned = DRAWINGS.test(file.type) || /^image\/(jpeg|png|webp)/.test(file.type);
+  return !isCleaned && !(await decodeImage(file));
+}
+
+/**
+ * The file as it should be uploaded: a large image becomes one that fits a screen, a small one stays as it is but for what its
+ * camera has noted in it.
+ */
 export async function downscaleImageForUpload(file: File): Promise<File> {
   const image = await decodeImage(file);
-  const longerSide = Math.max(image?.width ?? 0, image?.height ?? 0);
-  if (!image || longerSide <= MAX_IMAGE_SIDE) return file;
-  const scale = MAX_IMAGE_SIDE / longerSide;
-  const context = drawImage(image, Math.round(image.width * scale), Math.round(image.height * scale));
+  if (!image) return file;
+  const clean = await withoutNotes(file);
+  const scale = Math.min(1, MAX_IMAGE_SIDE / Math.max(image.width, image.height));
+  const context =
+    scale === 1 && clean
+      ? null
+      : drawImage(image, Math.round(image.width * scale), Math.round(image.height * scale));
   image.close();
-  if (!context) return file;
+  if (!context) return clean ?? file;
 
   const { canvas } = context;
   const encodingPng = encodeCanvas(canvas, "image/png");
