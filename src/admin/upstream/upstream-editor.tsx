@@ -62,7 +62,7 @@ export function UpstreamEditor({ field, isOwnRepository }: UpstreamEditorProps) 
           this is not the repo for the primary project
         </span>
         {repository && (
-          <>
+          <span className="flex min-w-0 flex-wrap items-center gap-x-2">
             <RepoChip
               pubkey={repository.pubkey}
               identifier={repository.identifier}
@@ -81,7 +81,7 @@ export function UpstreamEditor({ field, isOwnRepository }: UpstreamEditorProps) 
             >
               <X aria-hidden />
             </Button>
-          </>
+          </span>
         )}
       </div>
       {showsField && (
