@@ -51,6 +51,8 @@ interface MembershipPage {
   readonly pool: GitServerPool | undefined;
   readonly relayUrls: readonly string[];
   readonly account: SignerAccount;
+  /** Told in words for people what the change waits for. */
+  readonly onWait?: (waitingFor: string) => void;
   /** Runs a write once the repository's relays have told their latest. */
   readonly execute: <Result>(
     request: ReplaceableWriteRequest,
@@ -67,7 +69,7 @@ export async function changeMembership(
   intent: MembershipIntent,
   options: MembershipChangeOptions = {},
 ): Promise<NostrEvent> {
-  const { account } = page;
+  const { account, onWait } = page;
   const repo = copyToChange(page.repo, account.pubkey, intent);
   const { identifier, isPrivate } = repo;
   const refuseWhilePending = () => {
@@ -76,12 +78,15 @@ export async function changeMembership(
   };
   refuseWhilePending();
 
+  onWait?.("Asking the relays who belongs to the repository. A slow one can take up to 20 seconds.");
   const planned = await planChange({ ...page, repo }, intent, options);
   const { known, plan } = planned;
   const openServers: OpenServers = (cloneUrls, signal) =>
     openGitServers(cloneUrls, isPrivate, account, signal);
+  onWait?.("Asking the git servers for all branches.");
   const branches = await readBranchesToSign(planned, page, options, openServers);
   const delivery = deliveryRelays(known, plan, isPrivate);
+  onWait?.("Waiting for your signer.");
   const signed = await refuseUnsigned(() => account.signer.signEvent(plan.template));
   // Approving may take a minute, in which another window or device changed the same announcement.
   const refuseIfChanged = () => {
@@ -108,6 +113,7 @@ export async function changeMembership(
     );
     refuseIfChanged();
   }
+  onWait?.("Waiting until a relay of the repository has the change.");
   if (isPrivate) await publishPrivateChange(signed, repo.selectedCoordinate);
   else {
     await publishChange(signed, delivery.all);

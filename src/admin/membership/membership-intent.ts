@@ -38,6 +38,8 @@ export interface MembershipMutation {
   /** Fails with a refusal that `failure` tells as well. */
   readonly mutate: (intent: MembershipIntent, options?: MembershipChangeOptions) => Promise<NostrEvent>;
   readonly pendingIntent: MembershipIntent | undefined;
+  /** What the pending change waits for, in words for people. */
+  readonly waitingFor: string | undefined;
   readonly failure: RepositoryMembershipMutationRefusal | undefined;
   readonly clearFailure: () => void;
 }

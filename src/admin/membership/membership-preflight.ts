@@ -230,7 +230,7 @@ function refuseToLeaveTeamBehind({ view, announcements, deletions, actor, lead }
 
 /** Who comes or goes must not move the branches. */
 function findBranchesToSign(
-  { view, states, roster, actor }: Preflight,
+  { view, states, roster, actor, lead }: Preflight,
   resolved: RepositoryView,
 ): BranchesToSign | undefined {
   const after = [...resolved.confirmedMaintainers, ...(roster?.addPubkeys ?? [])];
@@ -263,6 +263,6 @@ function findBranchesToSign(
   // Advanced repair would let them go at once. Some git servers go back as well then, and the last push would be lost.
   return refuseMembershipMutation(
     "state_conflict",
-    "You changed the branches last, and without you they would go back to an older state. You can leave once another maintainer has merged or pushed something.",
+    `You changed the branches last, and without you they would go back to an older state. You can leave once another maintainer has merged or pushed something${lead === undefined ? "" : `, or ask ${lead} to remove you, which works at once`}.`,
   );
 }

@@ -25,6 +25,7 @@ export function useRepositoryMembershipMutation(
   const relayUrls = useMaintainerRelays(resolved);
   const changes = use$(pendingChanges);
   const [pendingIntent, setPendingIntent] = useState<MembershipIntent>();
+  const [waitingFor, setWaitingFor] = useState<string>();
   const [failure, setFailure] = useState<RepositoryMembershipMutationRefusal>();
   if (!resolved) return undefined;
 
@@ -37,7 +38,14 @@ export function useRepositoryMembershipMutation(
     setFailure(undefined);
     try {
       const { changeMembership } = await import("./change-membership"); // few visitors ever need it
-      const page = { repo: resolved.repo, pool: git?.pool, relayUrls, account, execute };
+      const page = {
+        repo: resolved.repo,
+        pool: git?.pool,
+        relayUrls,
+        account,
+        execute,
+        onWait: setWaitingFor,
+      };
       return await changeMembership(page, intent, options);
     } catch (error) {
       const refusal = toMembershipRefusal(error);
@@ -45,6 +53,7 @@ export function useRepositoryMembershipMutation(
       throw refusal;
     } finally {
       setPendingIntent(undefined);
+      setWaitingFor(undefined);
     }
   };
   // Once it has arrived, or was replaced, nothing is pending any more.
@@ -55,6 +64,7 @@ export function useRepositoryMembershipMutation(
     deliveryBlocked,
     mutate,
     pendingIntent,
+    waitingFor,
     failure:
       lastFailure ??
       (pending && !pendingIntent

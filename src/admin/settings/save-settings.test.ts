@@ -49,6 +49,7 @@ const noMembership: MembershipMutation = {
   enabled: true,
   deliveryBlocked: false,
   pendingIntent: undefined,
+  waitingFor: undefined,
   failure: undefined,
   clearFailure: () => {},
   mutate: () => Promise.reject(new Error("nobody's role changes")),

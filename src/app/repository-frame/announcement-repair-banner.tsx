@@ -10,7 +10,7 @@ import { unixNow } from "@/lib/newest-first";
 import { Input } from "@/ui/controls/input";
 import { Label } from "@/ui/controls/label";
 import { type RepairChoice, repairChoice } from "./announcement-repair";
-import { MembershipButton, MembershipFailure } from "./membership-button";
+import { MembershipButton, MembershipNews } from "./membership-button";
 
 /** Who is held up by the faults, and what comes next. */
 function consequenceOf({ repaired, byAcceptance, hasSelfDefers }: RepairChoice): string {
@@ -124,7 +124,7 @@ function SelfDeferRepairForm({ warning, basePath, disabled, membership }: SelfDe
         >
           Approve signed repair
         </MembershipButton>
-        <MembershipFailure membership={membership} basePath={basePath} />
+        <MembershipNews membership={membership} basePath={basePath} />
       </div>
     );
   }
@@ -143,7 +143,7 @@ function SelfDeferRepairForm({ warning, basePath, disabled, membership }: SelfDe
         </div>
       )}
       <RoleEndForm role={role} earliest={lastValidStart} button={button} />
-      <MembershipFailure membership={membership} basePath={basePath} />
+      <MembershipNews membership={membership} basePath={basePath} />
     </div>
   );
 }

@@ -6,7 +6,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { UserLink } from "@/identity/people/user-link";
 import { unixNow } from "@/lib/newest-first";
 import { invitationFor } from "./announcement-repair";
-import { MembershipButton, MembershipFailure } from "./membership-button";
+import { MembershipButton, MembershipNews } from "./membership-button";
 
 interface MaintainerInvitationBannerProps {
   repo: RepositoryView;
@@ -62,7 +62,7 @@ export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProp
               <AdvancedRepairLink basePath={basePath} /> first, in place of the word defer.
             </p>
           )}
-          <MembershipFailure membership={membership} basePath={basePath} />
+          <MembershipNews membership={membership} basePath={basePath} />
         </div>
         {membership?.enabled !== false && (
           <MembershipButton

@@ -16,7 +16,7 @@ interface MembershipButtonProps {
   children: ReactNode;
 }
 
-/** Publishes a membership change. How it failed is told beside the buttons, by `MembershipFailure`. */
+/** Publishes a membership change. How it failed is told beside the buttons, by `MembershipNews`. */
 export function MembershipButton(props: MembershipButtonProps) {
   const { membership, intent, disabled = false, variant, doneText, onDone, children } = props;
   const [isDone, setIsDone] = useState(false);
@@ -45,12 +45,19 @@ export function MembershipButton(props: MembershipButtonProps) {
   );
 }
 
-interface MembershipFailureProps {
+interface MembershipNewsProps {
   membership: MembershipMutation | undefined;
   basePath: string;
 }
 
-export function MembershipFailure({ membership, basePath }: MembershipFailureProps) {
+/** What a change waits for, and why it failed. */
+export function MembershipNews({ membership, basePath }: MembershipNewsProps) {
+  if (membership?.waitingFor !== undefined)
+    return (
+      <p role="status" className="text-muted">
+        {membership.waitingFor}
+      </p>
+    );
   if (!membership?.failure) return null;
   return (
     <p role="alert" className="text-danger">

@@ -14,7 +14,7 @@ import {
 } from "rxjs";
 import { LONGEST_AUTHENTICATION_MS, watchAuthentication } from "../relay-authentication";
 import { resilientRequest } from "./many-relays-subscription";
-import { RelayProgress } from "./relay-progress";
+import { type Refusal, RelayProgress } from "./relay-progress";
 
 /**
  * All that one relay holds for the filters. Unless it said so itself in time, the answer is not complete, and then it
@@ -25,12 +25,14 @@ export async function queryRelayToCompletion(
   relay: string,
   filters: Filter[],
   timeLimitMs: number,
-): Promise<{ events: NostrEvent[]; complete: boolean }> {
+): Promise<{ events: NostrEvent[]; complete: boolean; refusal?: Refusal }> {
   const progress = new RelayProgress();
   const answer = resilientRequest(pool, [relay], filters, { retryCount: 1, progress }).pipe(toArray());
   try {
     const events = await firstValueFrom(race(answer, tooLate(pool.relay(relay), timeLimitMs)));
-    return progress.isUpToDate(relay) ? { events, complete: true } : { events: [], complete: false };
+    if (progress.isUpToDate(relay)) return { events, complete: true };
+    const told = progress.get(relay);
+    return { events: [], complete: false, ...(told?.state === "refused" && { refusal: told.refusal }) };
   } catch {
     return { events: [], complete: false };
   }

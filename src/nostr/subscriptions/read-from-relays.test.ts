@@ -106,5 +106,5 @@ it("takes one relay's answer only when it is whole", async () => {
     queryRelayToCompletion(startPool(), url, notes, patience);
   expect((await ask(whole)).events).toHaveLength(1);
   expect(await ask(slow, 200)).toEqual({ events: [], complete: false });
-  expect(await ask(refusing)).toEqual({ events: [], complete: false });
+  expect(await ask(refusing)).toEqual({ events: [], complete: false, refusal: "permanent" });
 });

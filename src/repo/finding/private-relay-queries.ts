@@ -11,6 +11,10 @@ const PRIVATE_RELAY_QUERY_TIMEOUT_MS = 8000;
 /** Fails unless the relay has told everything it holds: what it left out might belong to the repository. */
 export async function queryPrivateRepositoryRelay(relay: string, filters: Filter[]): Promise<NostrEvent[]> {
   const answer = await queryRelayToCompletion(relayPool, relay, filters, PRIVATE_RELAY_QUERY_TIMEOUT_MS);
+  if (answer.refusal === "auth" || answer.refusal === "permanent")
+    throw new Error(
+      `${relay} doesn't let you in. You may be no member of it any more: ask whoever runs it. Or your signer has yet to sign you in there.`,
+    );
   if (!answer.complete)
     throw new Error(`Private repository relay ${relay} did not complete its response safely`);
   return answer.events;

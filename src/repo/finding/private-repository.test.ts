@@ -266,6 +266,15 @@ it("finds the branches of a public repository though a service in the link doesn
   expect(heardInPublic(identifier)).toEqual([]);
 });
 
+it("says so to whom the service has removed", async () => {
+  await signIn(ben, [service.url]);
+  service.relay.conduct.admits = new Set([ada.pubkey]);
+  const page = open(ada);
+  await expect
+    .poll(() => page()?.privateProbe, { timeout: 5000 })
+    .toMatchObject({ error: expect.stringContaining("no member of it any more") });
+});
+
 it("searches in public only after every private service has said that it doesn't have the repository", async () => {
   await signIn(ben, [service.url]);
   service.relay.conduct.refuseRequest = () => "error: too busy";
