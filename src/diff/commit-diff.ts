@@ -101,6 +101,9 @@ async function findDifferingFiles(
   return { changes: await workInSlices(findMovedFiles(differing), signal), known: base.contents };
 }
 
+/** Of more files that came or went, nobody reads all contents only to count them, or to show a few lines. */
+const MOST_READ_FOR_MOVES = 300;
+
 /** Finds also the files that were changed while they were moved, which only contents tell. */
 async function findAllMoved(
   { changes, known }: DifferingFiles,
@@ -109,7 +112,8 @@ async function findAllMoved(
   signal: AbortSignal,
 ): Promise<readonly Change[]> {
   const unpaired = changes.filter(({ before, after }) => !before || !after);
-  if (unpaired.every(({ after }) => after) || unpaired.every(({ before }) => before)) return changes;
+  const mayBeMoved = unpaired.some(({ before }) => before) && unpaired.some(({ after }) => after);
+  if (!mayBeMoved || unpaired.length > MOST_READ_FOR_MOVES) return changes;
   const contents = await readContents(unpaired, known, pool, signal, fallbackUrls);
   return workInSlices(findAlikeFiles(changes, contents), signal);
 }

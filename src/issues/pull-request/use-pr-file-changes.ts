@@ -5,8 +5,8 @@ import { useGitReadState } from "@/git/pool/use-git-read";
 import { pageDrawn } from "@/lib/page-drawn";
 
 /**
- * The files that a pull request changes, for whoever only counts them: that takes both commits' whole trees, so it waits
- * for what people came to see. Undefined until then, and when it failed.
+ * The files that a pull request changes, for whoever only counts them: that takes both commits' whole trees and some
+ * contents, so it waits for what people came to see. Undefined until then, and when it failed.
  */
 export function usePrFileChanges(
   pool: GitServerPool | undefined,
