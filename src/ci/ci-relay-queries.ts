@@ -2,6 +2,7 @@ import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import type { Filter } from "applesauce-core/helpers/filter";
 import { combineLatest, distinctUntilChanged, from, map, type Observable, of, switchMap } from "rxjs";
+import { isPrivateCoordinate } from "@/device/private-repository-registry";
 import { gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { decodeRepoCoordinate, type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
 import {
@@ -138,6 +139,7 @@ const publisherQueries = new Map<string, Reading$>();
  * relays. People list some that are long gone, so the repository's own tell whether anything was left unread.
  */
 function alsoFromPublishers(here$: Reading$, coordinates: Coordinates, maintainers: Pubkeys): Reading$ {
+  if (coordinates.some(isPrivateCoordinate)) return here$;
   const owners = repositoryOwners(coordinates);
   const elsewhere$ = getSharedQuery(publisherQueries, keyOf(coordinates, maintainers), () => {
     const filters = [serviceControlsOf(coordinates, maintainers)];

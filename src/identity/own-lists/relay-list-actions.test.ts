@@ -1,8 +1,12 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { extraRelaysSetting } from "@/device/settings";
+import { bringAlong } from "@/nostr/moving/bring-along";
 import { fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
 import { person } from "../../../world/people";
 import { addOutboxRelaysAction, removeOutboxRelaysAction } from "./relay-list-actions";
+
+vi.mock("@/nostr/moving/bring-along");
 
 const ada = person("ada");
 
@@ -24,5 +28,12 @@ test("a changed relay list must reach the relays it names, and is offered to tho
     [...always, old, "index-relays"],
     [...always, `best-effort:${old}`, both, "index-relays"],
     [...always, `best-effort:${both}`, "index-relays"],
+  ]);
+  // Whoever takes the old ones off the list before adding new ones is on the fallback relays in between.
+  const [fallback, one, two] = [extraRelaysSetting.value, "wss://old.example", "wss://new.example"];
+  expect(vi.mocked(bringAlong).mock.calls.map(([, , relaysBefore]) => relaysBefore)).toEqual([
+    [...fallback, ...fallback],
+    [...fallback, one],
+    [...fallback, one, two],
   ]);
 });

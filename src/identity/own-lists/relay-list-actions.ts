@@ -21,13 +21,13 @@ function relayListAction(use: MailboxUse, edit: (url: string, use: MailboxUse) =
       );
       const list = await sign(next);
       await publish(list, publicationGroups(list, relaysToTell(list, current)));
-      if (current) void bringAlong(self, [], relaysInUse(current));
+      void bringAlong(self, [], relaysInUse(current));
     };
 }
 
 /** Who names none reads or writes on the fallback relays. */
-function relaysInUse(list: NostrEvent): string[] {
-  const { inboxes, outboxes } = readMailboxes(list);
+function relaysInUse(list: NostrEvent | undefined): string[] {
+  const { inboxes, outboxes } = readMailboxes(list ?? { tags: [] });
   return [inboxes, outboxes].flatMap((urls) => (urls.length > 0 ? urls : extraRelaysSetting.value));
 }
 

@@ -41,11 +41,15 @@ export function findMailboxes(pubkey: string): Observable<Mailboxes> {
   return merge(known, request).pipe(take(1), map(readMailboxes));
 }
 
-/** Where these people publish, as their relay lists become known. */
+/** Browsers open some 250 sockets in all, and a maintainer may bring in any number of people. */
+const MOST_OUTBOXES_OF_A_TEAM = 30;
+
+/** Where these people publish, as their relay lists become known. Of many people, only the first relays of each. */
 export function watchOutboxesOf(people: readonly string[]): Observable<readonly string[]> {
+  const room = Math.max(1, Math.floor(MOST_OUTBOXES_OF_A_TEAM / people.length));
   const outboxes = people.map((pubkey) =>
     findMailboxes(pubkey).pipe(
-      map((mailboxes) => mailboxes.outboxes.slice(0, MAILBOX_RELAYS_PER_GROUP)),
+      map((mailboxes) => mailboxes.outboxes.slice(0, Math.min(room, MAILBOX_RELAYS_PER_GROUP))),
       startWith([]),
     ),
   );
