@@ -104,6 +104,7 @@ test("all that counts for a repository comes along, of thousands only what its n
   const left = await startRelay(...issues, ...closings, ...others, about(1, ben));
   const joined = await startRelay(...known);
   for (const { relay } of [left, joined]) relay.conduct.maxPage = 100;
+  left.relay.conduct.alterAnswer = (events) => [JSON.parse('{ "kind": 1621 }'), ...events];
   // Such relays take only what belongs to something they have.
   joined.relay.conduct.answerEvent = ({ tags }) =>
     tags.some(([name, id = ""]) => name === "e" && !joined.relay.stored.has(id))

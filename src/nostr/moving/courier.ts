@@ -1,12 +1,13 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { type Filter, matchFilters } from "applesauce-core/helpers/filter";
+import { validateEvent } from "nostr-tools/pure";
 import { isPrivateEvent } from "@/device/private-repository-registry";
 import { without } from "@/lib/sets";
 import { slicesOf } from "@/lib/slices";
 import { deletionTombstones, isValidEvent } from "../event-store";
 import { classifyPublishFailure } from "../outbox/publish-failure";
 import { publishToEachRelay } from "../outbox/publish-to-each-relay";
-import { askRelays } from "../read-before-write/ask-relays";
+import { askRelays, type RelayAnswers } from "../read-before-write/ask-relays";
 
 const LONGEST_READING_MS = 30_000;
 const SENT_AT_ONCE = 8;
@@ -43,18 +44,13 @@ export class Courier {
     const missing = there.events
       .filter(({ id }) => !known.has(id))
       .sort((a, b) => a.created_at - b.created_at);
-    // The relay that somebody leaves may say anything, and it would go on to others in their name.
     const mayGoOn = (event: NostrEvent) =>
-      matchFilters(filters, event) &&
-      isWanted(event) &&
-      isValidEvent(event) &&
-      !isPrivateEvent(event) &&
-      !deletionTombstones.check(event);
+      isWanted(event) && isValidEvent(event) && !isPrivateEvent(event) && !deletionTombstones.check(event);
     // A few at a time: people go on with their work.
     for (const part of slicesOf(missing, SENT_AT_ONCE)) {
       if (this.hasDelivered) this.hasDelivered = await deliver(part.filter(mayGoOn), this.#places);
     }
-    return [...here.events, ...missing.filter((event) => matchFilters(filters, event))];
+    return [...here.events, ...missing];
   }
 }
 
@@ -78,11 +74,16 @@ async function isSettled(event: NostrEvent, relays: readonly string[]): Promise<
 }
 
 /** Pages back to the first event, unless the filters say how many are enough. */
-function readAll(relays: readonly string[], filters: Filter[]) {
-  return askRelays(relays, filters, {
+async function readAll(
+  relays: readonly string[],
+  filters: Filter[],
+): Promise<Pick<RelayAnswers, "events" | "toldBy">> {
+  const { events, toldBy } = await askRelays(relays, filters, {
     deadline: Date.now() + LONGEST_READING_MS,
     retryCount: 1,
     allPages: filters.every(({ limit }) => limit === undefined),
-    isEnough: (toldBy) => toldBy.size === relays.length,
+    isEnough: (told) => told.size === relays.length,
   });
+  // The relay that somebody leaves may say anything, and it would go on to others in their name.
+  return { events: events.filter((event) => validateEvent(event) && matchFilters(filters, event)), toldBy };
 }
