@@ -78,11 +78,17 @@ export const journeys: Journeys = {
       assert((await found.nth(1).innerText()).includes("npub1"));
     });
     await expectAccessible(page);
+    for (const query of [address, address.replace("ada@", "")]) {
+      await page.goto(`/search?q=${query}`);
+      await found.filter({ hasText: "hedgerow" }).getByText("user match").waitFor();
+      assert.equal(await found.filter({ hasText: "hedgerow" }).count(), 1);
+    }
+    await page.goto("/search?q=hedgerow");
     const head = page.getByRole("navigation", { name: "Repository", exact: true });
-    await found.nth(0).getByRole("link", { name: "hedgerow" }).click();
+    await found.filter({ hasText: address }).getByRole("link", { name: "hedgerow" }).click();
     await head.getByText(address).waitFor();
     await page.goBack();
-    await found.nth(1).getByRole("link", { name: "hedgerow" }).click();
+    await found.filter({ hasText: "npub1" }).first().getByRole("link", { name: "hedgerow" }).click();
     await head.getByText("npub1").waitFor();
     assert.equal(await head.getByText(address).count(), 0);
   },

@@ -3,6 +3,8 @@ import { SEARCH_RELAYS } from "@/device/built-in-services";
 import { PROFILE_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { readProfile } from "@/events/profile";
 import { admitPrivateRelayEvent } from "@/git/access/private-relay-session";
+import { askForAddress } from "@/identity/names/confirmed-address";
+import { dnsIdentityLoader } from "@/identity/names/nip05-loader";
 import { calmly } from "@/lib/calmly";
 import { without } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
@@ -106,9 +108,14 @@ export function searchPeople(input: PeopleSearchInput): Observable<FoundPeople> 
           [{ kinds: [PROFILE_KIND], search: query, limit: MOST_PROFILES }],
           { retryCount: Number.POSITIVE_INFINITY, progress },
         ).subscribe((event) => {
-          if (eventStore.add(event)) found.add(event.pubkey);
+          if (!eventStore.add(event)) return;
+          found.add(event.pubkey);
+          const profile = readProfile(event);
+          // They are found by it once its domain names them.
+          if (profile?.nip05?.toLowerCase().includes(query.toLowerCase())) askForAddress(profile);
         }),
       );
+      subscriber.add(dnsIdentityLoader.answered$.pipe(calmly(RANKED_AFTER_MS)).subscribe(rank));
     }
 
     subscriber.add(

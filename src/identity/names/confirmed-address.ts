@@ -28,6 +28,12 @@ export function checkAddress(pubkey: string, profile: Profile | undefined): Addr
     : { status: "unconfirmed" };
 }
 
+/** Asks the domain behind the page. `answered$` of the loader tells when more is known. */
+export function askForAddress(profile: Profile | undefined): void {
+  const claimed = profile && claimedAddressOf(profile);
+  if (claimed) dnsIdentityLoader.requestIdentity(claimed.name, claimed.domain).catch(() => {});
+}
+
 export function confirmedAddress(pubkey: string, profile: Profile | undefined): string | undefined {
   const check = checkAddress(pubkey, profile);
   return check.status === "confirmed" ? check.address : undefined;

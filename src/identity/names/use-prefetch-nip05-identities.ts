@@ -4,8 +4,7 @@ import { PROFILE_KIND } from "@/events/event-kinds";
 import { readProfile } from "@/events/profile";
 import { pageDrawn } from "@/lib/page-drawn";
 import { eventStore } from "@/nostr/event-store";
-import { readClaimedAddress } from "./nip05-identity";
-import { dnsIdentityLoader } from "./nip05-loader";
+import { askForAddress } from "./confirmed-address";
 
 /** Has the NIP-05 addresses of these people verified early, so that names and links can use them. */
 export function usePrefetchNip05Identities(pubkeys: readonly string[]): void {
@@ -16,10 +15,7 @@ export function usePrefetchNip05Identities(pubkeys: readonly string[]): void {
       .filter(Boolean)
       .map((pubkey) => eventStore.replaceable(PROFILE_KIND, pubkey));
     const profileChanges = from(pageDrawn()).pipe(switchMap(() => merge(...profiles)));
-    const requests = profileChanges.subscribe((event) => {
-      const address = readClaimedAddress(event && readProfile(event)?.nip05);
-      if (address) dnsIdentityLoader.requestIdentity(address.name, address.domain).catch(() => {});
-    });
+    const requests = profileChanges.subscribe((event) => askForAddress(event && readProfile(event)));
     return () => requests.unsubscribe();
   }, [key]);
 }
