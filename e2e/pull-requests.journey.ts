@@ -441,32 +441,44 @@ export const journeys: Journeys = {
     const main = await git(folder, ["rev-parse", "main"]);
     const readme = await git(folder, ["show", "main:README.md"]);
     const first = await commit(folder, main, "Mention the gate", ["README.md", `${readme}\nA gate\n`]);
-    const pr = pullRequest("Mention the gate", first, main);
-    const about = [
-      ["E", pr.id, "", pr.pubkey],
-      ["K", "1618"],
-      ["e", pr.id],
-      ["k", "1618"],
-    ];
-    const place = [
-      ["f", "README.md"],
-      ["line", `${readme.split("\n").length + 1}`],
-      ["c", first],
-    ];
-    const text = `${readme}\nA green gate\n`;
-    const second = await commit(folder, first, "Call it a guide", ["GUIDE.md", text], "README.md");
+    const plan = "A post\nA rail\nAnother rail\nAnother post\n";
+    const second = await commit(folder, first, "Plan the gate", ["plan.txt", `${plan}A latch\n`]);
+    const pr = pullRequest("Mention the gate", second, main);
+    const say = (content: string, file: string, line: number, on: string) =>
+      ada.sign({
+        kind: 1111,
+        content,
+        tags: [
+          ["E", pr.id, "", pr.pubkey],
+          ["K", "1618"],
+          ["e", pr.id],
+          ["k", "1618"],
+          ["f", file],
+          ["line", `${line}`],
+          ["c", on],
+        ],
+      });
+    const guide = `${readme}\nA green gate\n`;
+    const third = await commit(folder, second, "Call it a guide", ["GUIDE.md", guide], "README.md");
+    const last = await commit(folder, third, "Say of what", ["gate.txt", `${plan}A lock\n`], "plan.txt");
     relay.publish(pr);
-    relay.publish(ada.sign({ kind: 1111, content: "Which gate?", tags: [...about, ...place] }));
-    relay.publish(updateOf(pr, second, main));
+    relay.publish(say("Which gate?", "README.md", readme.split("\n").length + 1, first));
+    relay.publish(say("Who has the key?", "plan.txt", 5, second));
+    relay.publish(updateOf(pr, last, main));
 
     const page = await visitor();
     await page.goto(`/${path}/prs/${pr.id}/files`);
-    await page.getByText("Showing 1 changed file").waitFor();
-    await page.getByRole("link", { name: "Files Changed 1" }).waitFor();
-    const file = page.getByRole("region", { name: "GUIDE.md" });
-    await file.getByRole("button", { name: "GUIDE.md" }).click();
-    await file.getByText("Which gate?").waitFor();
-    await file.getByText("These lines have changed since. The comment is about:").waitFor();
+    await page.getByText("Showing 2 changed files").waitFor();
+    await page.getByRole("link", { name: "Files Changed 2" }).waitFor();
+    for (const [name, question] of [
+      ["GUIDE.md", "Which gate?"],
+      ["gate.txt", "Who has the key?"],
+    ] as const) {
+      const file = page.getByRole("region", { name });
+      await file.getByRole("button", { name }).click();
+      await file.getByText(question).waitFor();
+      await file.getByText("These lines have changed since. The comment is about:").waitFor();
+    }
   },
 
   "who uses no mouse comments on lines of a change, and goes on from there": async ({ world, visitor }) => {

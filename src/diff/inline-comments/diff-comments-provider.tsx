@@ -9,6 +9,7 @@ import { type DiffComments, DiffCommentsContext } from "./diff-comments";
 import { InlineCommentThread } from "./inline-comment-thread";
 
 const NO_COMMITS: readonly string[] = [];
+const NO_NAMES: ReadonlyMap<string, string> = new Map();
 
 interface DiffCommentsProviderProps {
   thread: CommentThreadContextValue;
@@ -18,17 +19,19 @@ interface DiffCommentsProviderProps {
   commitId: string | undefined;
   /** Where later versions take the place of earlier ones. */
   earlierCommitIds?: readonly string[];
+  /** What files are called by now, by their names in those. */
+  newNames?: ReadonlyMap<string, string>;
   children: ReactNode;
 }
 
 /** Lets people talk about the lines of the diffs inside it. */
 export function DiffCommentsProvider(props: DiffCommentsProviderProps) {
   const { thread, comments, parentEvent = thread.rootEvent, commitId, children } = props;
-  const { earlierCommitIds = NO_COMMITS } = props;
+  const { earlierCommitIds = NO_COMMITS, newNames = NO_NAMES } = props;
   const [relayHint] = useRepoRelays();
   const commentIds = comments.map(({ id }) => id).join();
   // biome-ignore lint/correctness/useExhaustiveDependencies: an item's list is made anew with each answer to it
-  const index = useMemo(() => buildInlineCommentIndex(comments), [commentIds]);
+  const index = useMemo(() => buildInlineCommentIndex(comments, newNames), [commentIds, newNames]);
   const draftScopes = useDraftScopes(inlineDraftPrefix(thread.rootEvent.id, parentEvent.id));
   const discussion = useMemo(
     (): DiffComments => ({
@@ -38,10 +41,11 @@ export function DiffCommentsProvider(props: DiffCommentsProviderProps) {
       draftLocations: draftScopes.flatMap((scope) => parseInlineDraftKey(scope) ?? []),
       commitId,
       earlierCommitIds,
+      newNames,
       relayHint,
       Thread: InlineCommentThread,
     }),
-    [thread, parentEvent, index, draftScopes, commitId, earlierCommitIds, relayHint],
+    [thread, parentEvent, index, draftScopes, commitId, earlierCommitIds, newNames, relayHint],
   );
   return <DiffCommentsContext value={discussion}>{children}</DiffCommentsContext>;
 }

@@ -19,6 +19,8 @@ export interface DiffComments {
   readonly commitId: string | undefined;
   /** Those that were shown here before it: what the reader began to write about them stays here. */
   readonly earlierCommitIds: readonly string[];
+  /** What files are called by now, by their names in those. */
+  readonly newNames: ReadonlyMap<string, string>;
   readonly relayHint: string | undefined;
   /** What was said about some lines. It comes along with the discussion: other diffs do without all that it needs. */
   readonly Thread: FunctionComponent<InlineCommentThreadProps>;

@@ -29,7 +29,7 @@ export function EarlierLines({ discussion, comment }: EarlierLinesProps) {
   );
 }
 
-function useHaveLinesChanged({ thread, commitId }: DiffComments, comment: NostrEvent): boolean {
+function useHaveLinesChanged({ thread, commitId, newNames }: DiffComments, comment: NostrEvent): boolean {
   const { getDiffSnippet } = thread;
   const [hasChanged, setHasChanged] = useState(false);
   useEffect(() => {
@@ -38,8 +38,8 @@ function useHaveLinesChanged({ thread, commitId }: DiffComments, comment: NostrE
     if (!getDiffSnippet || !filePath || !lineRange || !commentedId || !commitId || commentedId === commitId)
       return;
     let leaving = false;
-    const read = (id: string) => getDiffSnippet(filePath, lineRange, lineSide, id);
-    Promise.all([read(commentedId), read(commitId)]).then(
+    const read = (path: string, id: string) => getDiffSnippet(path, lineRange, lineSide, id);
+    Promise.all([read(filePath, commentedId), read(newNames.get(filePath) ?? filePath, commitId)]).then(
       ([before, now]) => {
         if (!leaving)
           setHasChanged(before !== undefined && now !== undefined && textOf(before) !== textOf(now));
@@ -49,7 +49,7 @@ function useHaveLinesChanged({ thread, commitId }: DiffComments, comment: NostrE
     return () => {
       leaving = true;
     };
-  }, [getDiffSnippet, commitId, comment]);
+  }, [getDiffSnippet, commitId, newNames, comment]);
   return hasChanged;
 }
 

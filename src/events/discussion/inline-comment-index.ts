@@ -28,7 +28,11 @@ export interface InlineCommentIndex {
   total: number;
 }
 
-export function buildInlineCommentIndex(comments: readonly NostrEvent[]): InlineCommentIndex {
+export function buildInlineCommentIndex(
+  comments: readonly NostrEvent[],
+  /** Of files that were renamed since, by the old ones. */
+  newNames?: ReadonlyMap<string, string>,
+): InlineCommentIndex {
   const byFile = new Map<string, PlacedComment[]>();
   const resolutionsByThreadId = new Map<string, NostrEvent[]>();
   const repliesByCommentId = new Map<string, NostrEvent[]>();
@@ -44,7 +48,8 @@ export function buildInlineCommentIndex(comments: readonly NostrEvent[]): Inline
       append(resolutionsByThreadId, firstEventReference(event), event);
     } else if (isInlineCodeComment(event)) {
       const location = parseInlineCommentLocation(event);
-      append(byFile, location.filePath, { event, location });
+      const { filePath = "" } = location;
+      append(byFile, newNames?.get(filePath) ?? filePath, { event, location });
     } else {
       append(repliesByCommentId, firstEventReference(event), event);
     }

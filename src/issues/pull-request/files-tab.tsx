@@ -12,6 +12,7 @@ import type { PrItem } from "@/patches/model/pull-request-model";
 import { type MergeBase, whyStartIsUnknown } from "@/patches/model/use-merge-base";
 import { useRepoContext } from "@/repo/repo-context";
 import { RetryControls } from "@/ui/feedback/retry-controls";
+import { useNewNames } from "./use-new-names";
 import type { PrCode, PrVersion } from "./use-pr-code";
 import { useSeriesOnBranch } from "./use-series-on-branch";
 
@@ -30,12 +31,14 @@ export function FilesTab(props: FilesTabProps) {
   const { event, revisions } = pr;
   const tips = [tagValue(event, "c"), ...revisions.map(({ tipCommitId }) => tipCommitId)].join();
   const commitIds = useMemo(() => tips.split(","), [tips]); // not a new list with each answer
+  const newNames = useNewNames(pr.comments, version, commitIds);
   return (
     <DiffCommentsProvider
       thread={thread}
       comments={pr.comments}
       commitId={isSeries ? version.series.at(-1)?.commitId : version.id}
       earlierCommitIds={commitIds}
+      newNames={newNames}
     >
       {isSeries ? <SeriesFiles {...props} /> : <PrFiles {...props} />}
     </DiffCommentsProvider>
