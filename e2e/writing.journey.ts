@@ -282,6 +282,10 @@ export const journeys: Journeys = {
       world.relay(home).publish(person("ben").sign({ kind: 1621, content: "In the rain", tags }));
 
       const page = await visitor({ extension: new ExtensionSigner(noor) });
+      await page.addInitScript(
+        (urls) => localStorage.setItem("extraRelays", JSON.stringify(urls)),
+        [home, popular],
+      );
       await signIn(page);
       await page.getByRole("banner").getByRole("link", { name: "Notifications" }).click();
       await page
@@ -308,8 +312,9 @@ export const journeys: Journeys = {
             }));
         });
       await eventually(() => assert(sent().some(({ name }) => popular.endsWith(name))));
-      for (const { text, else: others } of sent()) {
+      for (const { name, text, else: others } of sent()) {
         assert.deepEqual(others, []);
+        assert(!home.endsWith(name), "only who reads there would write there");
         assert(!text.includes("home-of-noor"), text);
       }
       await signIn(page);

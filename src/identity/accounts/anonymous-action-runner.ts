@@ -1,6 +1,9 @@
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import type { EventTemplate } from "applesauce-core/helpers/event";
+import { DEFAULT_EXTRA_RELAYS } from "@/device/built-in-services";
+import { extraRelaysSetting } from "@/device/settings";
 import { isWebSocketUrl } from "@/lib/relay-url";
+import { fixedRelayGroupId, type RelayGroupId } from "@/nostr/outbox/relay-group-id";
 import { publishEvent } from "@/nostr/publish-event";
 import type { ActionRunner } from "./action-runner";
 
@@ -15,17 +18,23 @@ export function createAnonymousActionHub(): ActionRunner {
       action(...args)({
         self: account.pubkey,
         sign: async (template) => account.signEvent(withoutRelays(template)),
-        publish: (event, groups) =>
-          publishEvent(
-            event,
-            groups?.map((group) => (group === `outbox:${account.pubkey}` ? "fallback-relays" : group)),
-            { isAnonymous: true },
-          ),
+        publish: (event, groups = []) => {
+          const others = groups.filter((group) => group !== `outbox:${account.pubkey}`); // which nobody has heard of
+          return publishEvent(event, [...others, ...popularRelays()], { isAnonymous: true });
+        },
       }),
   };
 }
 
-/** The relay that something was read from may be one that only its author reads: it would be their signature. */
+/** Those of the fallback relays that others have as well. */
+function popularRelays(): RelayGroupId[] {
+  const group = fixedRelayGroupId(
+    extraRelaysSetting.value.filter((relay) => DEFAULT_EXTRA_RELAYS.includes(relay)),
+  );
+  return group ? [group] : [];
+}
+
+/** The relay that something was read from may be one that only the reader uses: it would be their signature. */
 function withoutRelays(template: EventTemplate): EventTemplate {
   const tags = template.tags.map((tag) =>
     tag.map((value, i) => (i > 1 && isWebSocketUrl(value) ? "" : value)),
