@@ -1,3 +1,4 @@
+import { first } from "rxjs";
 import { accounts } from "@/identity/accounts/accounts";
 import { ToastButton } from "@/ui/feedback/toast-button";
 import { toast } from "@/ui/feedback/toast-store";
@@ -8,24 +9,31 @@ const UNDO_SHOWN_MS = 10_000;
 
 /** Takes a text away, and offers for a while to bring it back. `onUndo` shows its place again where that was closed. */
 export function discardWithUndo(key: string, onUndo = () => {}): void {
-  const { restore, isReplaced, forget } = discardDraft(key);
+  const { restore, restoreOnDevice, isReplaced, isOtherText, forget } = discardDraft(key);
   const writer = accounts.active;
   /** Another window still shows the text, and may have sent it from there. */
   let isSentElsewhere = false;
   const sending = keysOnTheirWay.subscribe((keys) => {
-    isSentElsewhere ||= keys.has(key);
+    isSentElsewhere ||= keys.has(key) && !isOtherText();
   });
+  // What is private has gone with whoever logged out meanwhile.
+  const isGone = () =>
+    (isSentElsewhere && isReplaced()) || (writer && !accounts.getAccountForPubkey(writer.pubkey));
+  /** Whoever has signed in since takes it along. */
+  const placeNow = () =>
+    writer ? key : key.replace(draftKey(undefined, ""), draftKey(accounts.active?.pubkey, ""));
+  const bringBack = () => {
+    if (isGone()) return;
+    restore();
+    if (placeNow() !== key) moveDraft(key, placeNow());
+    onUndo();
+  };
+  let isWanted = false;
   const undo = () => {
-    const isSent = isSentElsewhere && isReplaced();
-    // What is private has gone with whoever logged out meanwhile.
-    if (!isSent && (!writer || accounts.getAccountForPubkey(writer.pubkey))) {
-      restore();
-      const reader = accounts.active;
-      // Whoever has signed in since takes it along.
-      if (!writer && reader)
-        moveDraft(key, key.replace(draftKey(undefined, ""), draftKey(reader.pubkey, "")));
-      onUndo();
-    }
+    isWanted = !isGone();
+    if (isWanted) restoreOnDevice();
+    // While the next text is on its way from there, the field has to say what is sent.
+    keysOnTheirWay.pipe(first((keys) => isSentElsewhere || !keys.has(placeNow()))).subscribe(bringBack);
     notice.dismiss();
   };
   const notice = toast({
@@ -34,7 +42,7 @@ export function discardWithUndo(key: string, onUndo = () => {}): void {
     duration: UNDO_SHOWN_MS,
     onGone() {
       sending.unsubscribe();
-      forget();
+      if (!isWanted) forget();
     },
   });
 }

@@ -185,8 +185,12 @@ export function clearDraft(sent: DraftRecord): void {
 interface DiscardedDraft {
   /** Puts it back, before what was written there since. */
   readonly restore: () => void;
+  /** Does so on the device alone: the field goes on with what it says. */
+  readonly restoreOnDevice: () => void;
   /** Whether any window has changed what stands there. */
   readonly isReplaced: () => boolean;
+  /** Whether another text stands there by now, and not this one, which other windows may still show. */
+  readonly isOtherText: () => boolean;
   /** Takes it off the device, unless something else is written there by now. */
   readonly forget: () => void;
 }
@@ -197,11 +201,13 @@ export function discardDraft(key: string): DiscardedDraft {
   const emptied: DraftEntry = { draft: EMPTY_DRAFT, saved: true };
   entries.set(key, emptied);
   tellEverybody();
+  const restored = () => joinDrafts(draft, readDraftEntry(key).draft);
+  const isReplaced = () => entries.get(key) !== emptied;
   return {
-    restore() {
-      writeDraft(key, joinDrafts(draft, readDraftEntry(key).draft));
-    },
-    isReplaced: () => entries.get(key) !== emptied,
+    restore: () => writeDraft(key, restored()),
+    restoreOnDevice: () => void store(key, restored()),
+    isReplaced,
+    isOtherText: () => isReplaced() && readDraftEntry(key).draft.textId !== draft.textId,
     forget() {
       if (entries.get(key) === emptied) writeDraft(key, EMPTY_DRAFT);
     },

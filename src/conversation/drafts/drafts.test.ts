@@ -4,11 +4,13 @@ import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import { nsecEncode } from "nostr-tools/nip19";
 import { encrypt } from "nostr-tools/nip49";
 import { isValidElement } from "react";
+import { firstValueFrom, Subject } from "rxjs";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
 import { accounts } from "@/identity/accounts/accounts";
 import { containsSecretKey } from "@/lib/identifier-patterns";
 import { useToast } from "@/ui/feedback/toast-store";
+import { sendOnce } from "../composer/texts-on-their-way";
 import { inlineDraftKey, inlineDraftPrefix, parseInlineDraftKey } from "./draft-scopes";
 import {
   discardDraft,
@@ -201,17 +203,41 @@ it("whoever signs in takes along what they began on the open page, also where no
   expect(bodies).toEqual(["On a line", "An answer", ""]);
 });
 
+function pressUndo() {
+  const undo = renderHook(useToast).result.current?.action?.controls;
+  if (!isValidElement<{ onClick: () => void }>(undo)) throw new Error("Nothing is offered");
+  act(() => undo.props.onClick());
+}
+
 it("what somebody discarded before they signed in comes back where they write now", async () => {
   accounts.clearActive();
   const composer = open();
   write(composer, "An hour's work");
   act(() => composer.current.discard());
   await act(async () => accounts.setActive(ada));
-  const undo = renderHook(useToast).result.current?.action?.controls;
-  if (!isValidElement<{ onClick: () => void }>(undo)) throw new Error("Nothing is offered");
-  act(() => undo.props.onClick());
+  pressUndo();
   expect(composer.current.draft.body).toBe("An hour's work");
 });
+
+it.each(["takes", "refuses"])(
+  "what is wanted back while the next text is sent waits on the device until the signer %s that",
+  async (answer) => {
+    const composer = open();
+    write(composer, "One");
+    act(() => composer.current.discard());
+    write(composer, "Two");
+    const { clear } = composer.current;
+    const signer = new Subject<void>();
+    const sending = sendOnce(keyOf(ada), () => firstValueFrom(signer));
+    pressUndo();
+    expect([composer.current.draft.body, storedBody(keyOf(ada))]).toEqual(["Two", "One\n\nTwo"]);
+    if (answer === "takes") act(clear);
+    signer.next();
+    await act(() => sending);
+    const expected = answer === "takes" ? "One" : "One\n\nTwo";
+    expect([composer.current.draft.body, storedBody(keyOf(ada))]).toEqual([expected, expected]);
+  },
+);
 
 it("a page that comes back after its reader went elsewhere doesn't write over what was written meanwhile", () => {
   const composer = open();
