@@ -282,6 +282,42 @@ export const journeys: Journeys = {
       .waitFor();
   },
 
+  "nobody is told that an item is open and has no comments before its relays have answered": async ({
+    world,
+    visitor,
+  }) => {
+    const issue = issueCalled(world, "Search finds words that only stand in links' addresses");
+    const [pullRequest] = published(world, 1631).flatMap(({ tags }) =>
+      published(world, 1618).filter(({ id }) => tags.some(([, value]) => value === id)),
+    );
+    assert(pullRequest);
+    const own = world.graspServers.map(({ relay }) => relay);
+    for (const relay of world.relays) {
+      relay.conduct.alterAnswer = (found) =>
+        own.includes(relay) ? [] : found.filter(({ tags }) => !tags.some(([name = ""]) => /^e$/i.test(name)));
+      if (own.includes(relay)) relay.conduct.endOfStoredAfter = "never";
+    }
+    const page = await visitor();
+    const status = page.getByRole("complementary", { name: "About this item" });
+    const claims = page.getByText(/^Open$|^0 comments$|^No (comments|activity) yet/);
+    for (const path of [`prs/${pullRequest.id}`, `issues/${issue.id}`]) {
+      await page.goto(`${hedgerow}/${path}`);
+      await page.getByText("Reading the discussion…").waitFor();
+      assert.equal(await claims.count(), 0);
+      await page.getByText("None of the repository's relays answered").first().waitFor();
+      await status.getByText("Status unknown").waitFor();
+      assert.equal(await claims.count(), 0);
+      await expectAccessible(page);
+    }
+    for (const { conduct } of world.relays) {
+      conduct.alterAnswer = undefined;
+      conduct.endOfStoredAfter = 0;
+    }
+    await button(page, "Retry now").click();
+    await status.getByText("Resolved").waitFor();
+    await page.getByRole("article").nth(1).waitFor();
+  },
+
   "a comment on a private issue that its relay doesn't take is not lost, and nobody else hears of it": async (
     fixture,
   ) => {

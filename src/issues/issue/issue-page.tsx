@@ -18,6 +18,7 @@ import { ItemSidebar } from "../item-page/item-sidebar";
 import { ItemTimeline } from "../item-page/item-timeline";
 import { MissingItem } from "../item-page/missing-item";
 import type { StatusOption } from "../item-page/status-dropdown";
+import { knownCommentCount } from "../item-page/use-discussion-reading";
 import { useItemPage } from "../item-page/use-item-page";
 import type { IssueDetail } from "./issue-model";
 import { useIssue } from "./use-issue";
@@ -65,14 +66,16 @@ function IssueById({ issueId }: { issueId: string }) {
 }
 
 function ShownIssue({ issue }: { issue: IssueDetail }) {
-  const { id, event, commentCount, status } = issue;
+  const { id, event, status } = issue;
   const { repo, basePath } = useRepoContext();
   const isSignedIn = useActivePubkey() !== undefined;
   const mentions = useItemMentions(id);
-  const { rights, isForeign, repoCoords, priorityPubkeys, thread: itemThread } = useItemPage(issue);
+  const { rights, isForeign, repoCoords, priorityPubkeys, reading, thread: itemThread } = useItemPage(issue);
+  const commentCount = knownCommentCount(issue, reading);
   const thread = useMemo(() => ({ ...itemThread, isReadOnly: !isSignedIn }), [itemThread, isSignedIn]);
   const shared = {
     item: issue,
+    reading,
     variant: "issue",
     statusOptions: STATUS_OPTIONS,
     rights,
@@ -99,7 +102,7 @@ function ShownIssue({ issue }: { issue: IssueDetail }) {
           />
           <h2 className="flex items-center gap-2 font-semibold">
             <MessageSquare className="size-4 text-muted" aria-hidden />
-            {countedText(commentCount, "comment")}
+            {commentCount === undefined ? "Comments" : countedText(commentCount, "comment")}
           </h2>
           <Separator />
           <ItemTimeline
@@ -108,6 +111,7 @@ function ShownIssue({ issue }: { issue: IssueDetail }) {
             variant="issue"
             repoCoords={repoCoords}
             thread={thread}
+            reading={reading}
             emptyText="No comments yet. The conversation awaits its first voice."
           />
           {!repo.isBuzz && (

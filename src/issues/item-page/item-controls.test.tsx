@@ -114,7 +114,11 @@ it.each<[ItemStatus, "issue" | "pr", string, string[]]>([
     { value: "closed", label: "Closed" },
   ] as const;
   const control = (status: ItemStatus) => (
-    <ItemStatusDropdown {...{ item: { ...item, status }, variant, options, repoCoords }} canEdit />
+    <ItemStatusDropdown
+      {...{ item: { ...item, status }, variant, options, repoCoords }}
+      reading="read"
+      canEdit
+    />
   );
   const { rerender } = render(control(status), { wrapper: Page });
   expect(screen.getByText(label)).toBeTruthy();

@@ -4,6 +4,7 @@ import { EventTime } from "@/conversation/timeline/timeline-row";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { UserLink } from "@/identity/people/user-link";
 import { formatCompactNumber } from "@/lib/number-text";
+import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import type { ItemDetail } from "@/repo/items/item-detail";
 import { ShareEventButton } from "@/repo/share-event-button";
 import { LabelBadge } from "@/ui/label-badge";
@@ -14,6 +15,8 @@ import { IssueTitleEditor } from "./title-editor";
 
 interface ItemHeaderProps {
   item: ItemDetail;
+  /** How far its discussion is known. */
+  reading: Reading;
   variant: "issue" | "pr";
   /** In a sentence: "issue". */
   itemWord: string;
@@ -27,6 +30,7 @@ interface ItemHeaderProps {
 /** Status, title and what else tells one item from another at a glance. */
 export function ItemHeader({
   item,
+  reading,
   variant,
   itemWord,
   statusOptions,
@@ -40,6 +44,7 @@ export function ItemHeader({
       <div className="flex items-start gap-x-3 gap-y-2 max-md:flex-col">
         <ItemStatusDropdown
           item={item}
+          reading={reading}
           variant={variant}
           options={statusOptions}
           canEdit={rights.canSetStatus}

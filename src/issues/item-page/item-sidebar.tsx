@@ -4,6 +4,7 @@ import { ZapButton } from "@/conversation/zaps/zap-summary";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { formatCompactNumber } from "@/lib/number-text";
+import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import type { ItemDetail } from "@/repo/items/item-detail";
 import { BackLink } from "@/ui/back-link";
 import { Card } from "@/ui/controls/card";
@@ -11,12 +12,15 @@ import { useGrowingCount } from "@/ui/use-growing-count";
 import { type ItemRights, labelEventMap } from "./item-facts";
 import { LabelEditor } from "./label-editor";
 import { ItemStatusDropdown, type StatusOption } from "./status-dropdown";
+import { knownCommentCount } from "./use-discussion-reading";
 
 /** Thousands may have spoken, each with a picture to load. */
 const PARTICIPANTS_AT_A_TIME = { first: 20, step: 20 };
 
 interface ItemSidebarProps {
   item: ItemDetail;
+  /** How far its discussion is known. */
+  reading: Reading;
   variant: "issue" | "pr";
   statusOptions: readonly StatusOption[];
   rights: ItemRights;
@@ -30,6 +34,7 @@ interface ItemSidebarProps {
 /** Where an item stands and who takes part in it. */
 export function ItemSidebar({
   item,
+  reading,
   variant,
   statusOptions,
   rights,
@@ -38,7 +43,7 @@ export function ItemSidebar({
   backLabel,
   children,
 }: ItemSidebarProps) {
-  const { commentCount, zapTotal, participants, labels } = item;
+  const { zapTotal, participants, labels } = item;
   const drawn = useGrowingCount(participants.length, item.id, PARTICIPANTS_AT_A_TIME);
   return (
     <aside aria-label="About this item" className="min-w-0 space-y-3">
@@ -47,6 +52,7 @@ export function ItemSidebar({
           <SidebarRow name="Status">
             <ItemStatusDropdown
               item={item}
+              reading={reading}
               variant={variant}
               options={statusOptions}
               canEdit={rights.canSetStatus}
@@ -56,7 +62,7 @@ export function ItemSidebar({
           {children}
         </div>
         <div className="space-y-2">
-          <SidebarRow name="Comments">{commentCount}</SidebarRow>
+          <SidebarRow name="Comments">{knownCommentCount(item, reading)}</SidebarRow>
           {zapTotal > 0 && <SidebarRow name="Zaps">{formatCompactNumber(zapTotal)} sats</SidebarRow>}
           <SidebarRow name="Participants">{participants.length}</SidebarRow>
           <ul aria-label="Participants" className="flex flex-wrap gap-1.5">

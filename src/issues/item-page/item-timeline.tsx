@@ -13,10 +13,13 @@ import {
 } from "@/conversation/timeline/change-items";
 import type { RepoCoordinate } from "@/events/coordinates";
 import type { ItemTimelineEntry, TimelineRevision } from "@/events/threads/item-timeline";
+import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import type { ItemDetail } from "@/repo/items/item-detail";
 import { useGrowingCount } from "@/ui/use-growing-count";
 import { type MentionEntry, mergeMentions } from "./item-facts";
 import { MentionedInEntry } from "./mentioned-in-entry";
+import { UnreadDiscussion } from "./unread-discussion";
+import { isUntold } from "./use-discussion-reading";
 
 const ENTRIES_AT_A_TIME = { first: 5, step: 10 };
 
@@ -27,6 +30,7 @@ interface ItemTimelineProps<Revision extends TimelineRevision> {
   repoCoords: readonly RepoCoordinate[];
   /** What the comments are told. */
   thread: CommentThreadContextValue;
+  reading: Reading;
   /** Stands there until something has happened. */
   emptyText: string;
   /** Draws a version of a pull request or patch; nothing where it shows elsewhere. */
@@ -40,6 +44,7 @@ export function ItemTimeline<Revision extends TimelineRevision = never>({
   variant,
   repoCoords,
   thread,
+  reading,
   emptyText,
   renderRevision,
 }: ItemTimelineProps<Revision>) {
@@ -48,7 +53,11 @@ export function ItemTimeline<Revision extends TimelineRevision = never>({
   const keys = useMemo(() => keysOf(entries), [entries]);
   const drawn = useGrowingCount(entries.length, id, ENTRIES_AT_A_TIME);
   if (entries.length === 0)
-    return <p className="rounded-lg border border-dashed px-4 py-8 text-center text-muted">{emptyText}</p>;
+    return (
+      <div className="rounded-lg border border-dashed px-4 py-8 text-center text-muted">
+        {reading === "read" ? emptyText : <UnreadDiscussion reading={reading} isEmpty />}
+      </div>
+    );
 
   function draw(entry: ItemTimelineEntry<Revision> | MentionEntry): ReactNode {
     switch (entry.type) {
@@ -76,6 +85,7 @@ export function ItemTimeline<Revision extends TimelineRevision = never>({
           return drawing && <li key={keys[index]}>{drawing}</li>;
         })}
       </ol>
+      {isUntold(reading) && <UnreadDiscussion reading={reading} isEmpty={false} />}
     </CommentThreadContext>
   );
 }

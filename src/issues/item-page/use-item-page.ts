@@ -6,11 +6,13 @@ import { roleHistoryKey } from "@/events/authority/role-history";
 import { judgeOf } from "@/events/authority/who-may-change-items";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import type { ItemDetail } from "@/repo/items/item-detail";
 import { isElsewhere } from "@/repo/items/item-repository";
 import { useItemEssentials } from "@/repo/items/use-item-status";
 import { useRepoContext } from "@/repo/repo-context";
 import { type ItemRights, itemDestinations, itemRights, peopleNearItem } from "./item-facts";
+import { useDiscussionReading } from "./use-discussion-reading";
 
 interface ItemPage {
   readonly rights: ItemRights;
@@ -20,6 +22,8 @@ interface ItemPage {
   readonly repoCoords: readonly RepoCoordinate[];
   /** Offered first when somebody is mentioned. */
   readonly priorityPubkeys: readonly string[];
+  /** How far its discussion is known. */
+  readonly reading: Reading;
   /** What the comments on it are told. */
   readonly thread: CommentThreadContextValue;
 }
@@ -35,6 +39,7 @@ export function useItemPage(item: ItemDetail): ItemPage {
   useTextsTakenAlong(event.id);
   const visitor = useActivePubkey();
   const isForeign = isElsewhere(item, repo);
+  const reading = useDiscussionReading(event.id);
   useItemEssentials(isForeign && !itemRelays.isPrivate ? event : undefined);
   const repoCoords = useSameList(itemDestinations(item));
   const priorityPubkeys = useSameList(peopleNearItem(item));
@@ -45,7 +50,7 @@ export function useItemPage(item: ItemDetail): ItemPage {
     () => ({ rootEvent: event, repoCoords, priorityPubkeys, judge }),
     [event, repoCoords, priorityPubkeys, judge],
   );
-  return { rights: itemRights(item, visitor), isForeign, repoCoords, priorityPubkeys, thread };
+  return { rights: itemRights(item, visitor), isForeign, repoCoords, priorityPubkeys, reading, thread };
 }
 
 function useSameList<Text extends string>(list: readonly Text[]): readonly Text[] {

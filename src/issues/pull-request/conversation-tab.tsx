@@ -72,6 +72,7 @@ export function ConversationTab(props: ConversationTabProps) {
           variant="pr"
           repoCoords={repoCoords}
           thread={thread}
+          reading={page.reading}
           emptyText="No activity yet. The conversation awaits its first voice."
           renderRevision={(revision: PrRevision) => {
             const index = revisions.indexOf(revision);

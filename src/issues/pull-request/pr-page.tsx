@@ -97,6 +97,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
   const shared = { pr, code, prBasePath };
   const controls = {
     item: pr,
+    reading: page.reading,
     variant: "pr",
     statusOptions: prStatusOptions(page.rights.canSayMerged),
     rights: page.rights,
@@ -105,7 +106,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
   return (
     <div className="flex flex-col gap-4">
       <PrHeader {...controls} />
-      <PrTabs {...shared} tab={tab} />
+      <PrTabs {...shared} reading={page.reading} tab={tab} />
       {targetBranch && <TargetBranchNotice branch={targetBranch} target={code.target} status={pr.status} />}
       <UnmergedCommitsNotice pr={pr} code={code} />
       <MissingPatchesNotice pr={pr} code={code} />

@@ -2,9 +2,11 @@ import { FileDiff, GitCommitHorizontal, type LucideIcon, MessageSquare } from "l
 import type { ReactNode } from "react";
 import { Link } from "react-router";
 import { formatCount } from "@/lib/number-text";
+import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
+import { knownCommentCount } from "../item-page/use-discussion-reading";
 import type { PrPageTab } from "./pr-location";
 import type { PrCode } from "./use-pr-code";
 
@@ -13,11 +15,14 @@ export function PrTabs({
   tab,
   prBasePath,
   pr,
+  reading,
   code: { newest, commitCount, fileCount },
 }: {
   tab: PrPageTab;
   prBasePath: string;
   pr: PrItem;
+  /** How far its discussion is known. */
+  reading: Reading;
   code: PrCode;
 }) {
   const isPatch = pr.itemType === "patch";
@@ -25,7 +30,12 @@ export function PrTabs({
   const hasCommits = isPatch ? hasFiles : pr.tip.commitId !== undefined;
   return (
     <nav aria-label="Parts of this page" className="flex flex-wrap border-b">
-      <PrTabLink to={prBasePath} active={tab === "conversation"} icon={MessageSquare} badge={pr.commentCount}>
+      <PrTabLink
+        to={prBasePath}
+        active={tab === "conversation"}
+        icon={MessageSquare}
+        badge={knownCommentCount(pr, reading)}
+      >
         Conversation
       </PrTabLink>
       {hasFiles && (

@@ -10,6 +10,11 @@ const becameRead$ = new Subject<string>();
 /** The id of each item whose statuses have become known. */
 export const itemsRead$ = becameRead$.asObservable();
 
+/** Its statuses have been looked up on this page. */
+export function isItemRead(id: string): boolean {
+  return read.has(id);
+}
+
 export function isItemUnread(id: string): boolean {
   return unread.has(id);
 }
