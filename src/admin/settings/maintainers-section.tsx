@@ -342,10 +342,10 @@ function PeopleList({ label, pubkeys, dimmed = [], children }: PeopleListProps) 
     <ul aria-label={label} className="divide-y rounded-md border">
       {pubkeys.map((pubkey) => (
         <li key={pubkey} className="flex min-h-11 flex-wrap items-center justify-end gap-x-2 py-1 pr-1 pl-3">
-          <span
-            className={`flex min-h-9 min-w-0 flex-1 basis-28 flex-wrap items-center gap-x-2 ${dimmed.includes(pubkey) ? "opacity-70" : ""}`}
-          >
-            <UserLink pubkey={pubkey} />
+          <span className="flex min-h-9 min-w-0 flex-1 basis-28 flex-wrap items-center gap-x-2">
+            <span className={`flex min-w-0 ${dimmed.includes(pubkey) ? "opacity-70" : ""}`}>
+              <UserLink pubkey={pubkey} />
+            </span>
             <AddressOrKey pubkey={pubkey} className="text-sm" />
           </span>
           <span className="flex items-center gap-2">{children(pubkey)}</span>

@@ -36,7 +36,7 @@ describe("RepositoryState", () => {
         ["HEAD", "ref: refs/heads/x"],
       ],
     });
-    expect([state.headRef, state.headCommitId, state.hasRefs]).toEqual(["refs/heads/x", undefined, false]);
+    expect([state.headRef, state.headCommitId, state.refs]).toEqual(["refs/heads/x", undefined, []]);
   });
 
   it("refuses other events", () => {

@@ -73,9 +73,6 @@ export class RepositoryState {
   get refs(): RepoStateRef[] {
     return getStateRefs(this.event);
   }
-  get hasRefs(): boolean {
-    return this.refs.length > 0;
-  }
   get headRef(): string | undefined {
     return getStateHeadRef(this.event);
   }
