@@ -135,6 +135,7 @@ test("a remote signer listens again after a reload and signs without a new conne
   // Its address for a confirmation may hold a script, which the toolkit would open.
   if (!(restored instanceof NostrConnectAccount)) throw new Error("It was not restored");
   await expect(restored.signer.onAuth("javascript:alert(1)")).rejects.toThrow("no web page");
+  vi.stubGlobal("document", { querySelectorAll: () => [] });
   const open = Object.assign(window, { open: vi.fn() }).open;
   await restored.signer.onAuth("https://signer.example/confirm");
   expect(open.mock.lastCall?.[2]).toContain("noopener");
