@@ -132,6 +132,8 @@ export const journeys: Journeys = {
       assert.equal(await button(reader, "Edit issue title").count(), 0);
 
       await button(page, "Edit issue title").click();
+      await page.keyboard.press("Enter"); // nothing is changed, and the field closes
+      await button(page, "Edit issue title").click();
       const change = (kind: number, by: typeof jonas, ...tags: string[][]) =>
         world.graspServers[0]?.relay.publish(by.sign({ kind, tags: [["e", issue.id, "", "root"], ...tags] }));
       change(1985, ben, ["L", "#subject"], ["l", "Show a small site", "#subject"]);

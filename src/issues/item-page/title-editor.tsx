@@ -90,8 +90,10 @@ function TitleField({
 
   function onKeyDown(event: KeyboardEvent) {
     if (belongsToInputMethod(event.nativeEvent) || busy) return;
-    if (event.key === "Enter") submit();
     if (event.key === "Escape") onClose();
+    if (event.key !== "Enter") return;
+    event.preventDefault(); // or it presses the button that gets the focus, which opens the field again
+    submit();
   }
 
   return (
