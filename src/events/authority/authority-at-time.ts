@@ -4,53 +4,52 @@ import type { AuthorRoleHistory, RoleHistory } from "./role-history";
 import { isMaintainerRole, type Role, roleKey, roleRecordStateAt } from "./role-record";
 import { commonSpans, type RoleSpan, spansOf } from "./role-spans";
 
-/** Whom one announcement listed at a certain time. */
-interface RolesInForce {
-  readonly leads: ReadonlySet<string>;
-  /** Leads included. */
-  readonly maintainers: ReadonlySet<string>;
-  readonly moderators: ReadonlySet<string>;
-  /** Whom it names as maintainers today. */
-  readonly today: ReadonlySet<string>;
-}
+type People = ReadonlySet<string>;
 
 interface Authority {
-  readonly maintainers: ReadonlySet<string>;
+  readonly maintainers: People;
   /** Maintainers and moderators. */
-  readonly members: ReadonlySet<string>;
+  readonly members: People;
 }
 
-const NOBODY: ReadonlySet<string> = new Set();
-const NO_ROLES: RolesInForce = { leads: NOBODY, maintainers: NOBODY, moderators: NOBODY, today: NOBODY };
+const NOBODY: People = new Set();
+const EVERYBODY = { has: () => true };
 
-type RolesByAuthor = (author: string) => RolesInForce;
+/** Whom one announcement listed at a certain time. */
+interface ListAt {
+  readonly leads: People;
+  /** Leads included. */
+  readonly maintainers: People;
+  readonly moderators: People;
+  /** Whom it names as maintainers today. */
+  readonly today: People;
+}
 
-/** Of the maintainers and moderators only those whose own roles are known: nobody else can answer. */
-function rolesInForceAt(
-  { records, disputedKeys }: AuthorRoleHistory,
-  time: number,
-  known: ReadonlySet<string>,
-): RolesInForce {
-  const disputed = new Set(disputedKeys);
-  const roles = { leads: new Set<string>(), maintainers: new Set<string>(), moderators: new Set<string>() };
+const EMPTY_LIST: ListAt = { leads: NOBODY, maintainers: NOBODY, moderators: NOBODY, today: NOBODY };
+
+type ListOf = (author: string) => ListAt;
+
+/** Of the maintainers and moderators only those who have a list themselves: nobody else can answer. */
+function readListAt({ records, disputedKeys }: AuthorRoleHistory, time: number, authors: People): ListAt {
+  const list = { leads: new Set<string>(), maintainers: new Set<string>(), moderators: new Set<string>() };
   for (const record of records) {
     const { key, role, subject } = record;
-    if ((role !== "M" && !known.has(subject)) || roleRecordStateAt(record, time) !== "active") continue;
-    if (disputed.has(key)) continue;
-    if (role === "M") roles.leads.add(subject);
-    (isMaintainerRole(role) ? roles.maintainers : roles.moderators).add(subject);
+    if ((role !== "M" && !authors.has(subject)) || roleRecordStateAt(record, time) !== "active") continue;
+    if (disputedKeys.includes(key)) continue;
+    if (role === "M") list.leads.add(subject);
+    (isMaintainerRole(role) ? list.maintainers : list.moderators).add(subject);
   }
   const today = records.filter(({ role, isOpenEnded }) => isMaintainerRole(role) && isOpenEnded);
-  return { ...roles, today: new Set(today.map(({ subject }) => subject)) };
+  return { ...list, today: new Set(today.map(({ subject }) => subject)) };
 }
 
 /** The maintainer from whom the others were authorised: the self-declared lead, or the start where none is named. */
-function leadFrom(start: string, rolesOf: RolesByAuthor): string | undefined {
+function leadFrom(start: string, listOf: ListOf): string | undefined {
   const visited = new Set<string>();
   let current = start;
   while (!visited.has(current)) {
     visited.add(current);
-    const { leads, maintainers } = rolesOf(current);
+    const { leads, maintainers } = listOf(current);
     const [lead, ...others] = leads;
     if (lead === undefined) return current === start && maintainers.has(current) ? current : undefined;
     if (others.length > 0) return undefined;
@@ -60,77 +59,42 @@ function leadFrom(start: string, rolesOf: RolesByAuthor): string | undefined {
   return undefined;
 }
 
-/** Everybody whom the start or somebody found from there lists, and who took the role up: of these, the candidates. */
-function maintainersFrom(
-  start: string,
-  known: ReadonlySet<string>,
-  candidates: ReadonlySet<string>,
-  today: readonly string[],
-  rolesOf: RolesByAuthor,
-  wasColleagueOf: (pubkey: string, member: string) => boolean,
-  /** No role has begun or ended since. */
-  isNow: boolean,
-): { readonly maintainers: ReadonlySet<string>; readonly belonged: ReadonlySet<string> } {
-  const maintains = (pubkey: string) => rolesOf(pubkey).maintainers.has(pubkey);
-  const isLead = (pubkey: string) => rolesOf(pubkey).leads.has(pubkey);
-  const belonged = new Set<string>();
-  const namesOneOf = (pubkey: string, isMeant: (member: string) => boolean) =>
-    [...rolesOf(pubkey).maintainers].some(
-      (member) => member !== pubkey && (isMeant(member) || belonged.has(member)),
-    );
-  let linked: ReadonlySet<string> | undefined; // only where somebody led apart
-  const isListedMutually = (pubkey: string) => {
-    const listBy = (member: string) => (maintains(member) ? rolesOf(member).maintainers : undefined);
-    linked ??= new Set(confirmMutually(start, known, listBy));
-    return linked.has(pubkey);
-  };
-  // Who leads today tells also of the time before they came. Who named nobody from here yet had colleagues without a say here:
-  // nobody whom the lead named at that time, nor who belonged through others.
-  const listOf = (pubkey: string) => {
-    // Of two who led at the same time, one without the other, each brought in people of their own.
-    const isLinked = isLead(pubkey)
-      ? rolesOf(start).leads.has(pubkey) || isListedMutually(pubkey)
-      : namesOneOf(pubkey, (member) => rolesOf(start).maintainers.has(member));
-    return pubkey === start || (maintains(pubkey) && isLinked) ? rolesOf(pubkey).maintainers : undefined;
-  };
-  // Since when somebody names a colleague says nothing of their own role: they may have changed the lead whom they follow.
-  const answerOf = (pubkey: string) => {
-    const own = rolesOf(pubkey);
-    if (!maintains(pubkey)) return undefined;
-    // In the past also who led, and who listed that lead or followed somebody of the team, whomever these follow by now.
-    const hadAnswered =
-      !isNow &&
-      ([...rolesOf(start).leads].some((lead) => own.maintainers.has(lead)) ||
-        (!isLead(pubkey) && namesOneOf(pubkey, (member) => wasColleagueOf(pubkey, member))));
-    const isHere = hadAnswered || today.some((member) => member !== pubkey && own.today.has(member));
-    return { has: (member: string) => isHere || own.maintainers.has(member) || own.today.has(member) };
-  };
-  let before: number;
-  // Somebody may be found before the only colleague whom they name.
-  do {
-    before = belonged.size;
-    for (const member of confirmMutually(start, known, listOf, answerOf)) belonged.add(member);
-  } while (belonged.size > before);
-  // Whom the lead had removed, and a colleague kept, could still be answered, and brought in nobody.
-  const hasAnswered = (pubkey: string) => (belonged.has(pubkey) ? belonged : undefined);
-  const found = new Set(confirmMutually(start, candidates, listOf, hasAnswered));
-  if (!maintains(start)) found.delete(start);
-  return { maintainers: found, belonged };
-}
-
 /** Who has named somebody of the team at any time. Others were merely invited, also where they name each other. */
-function everAnswered(
-  { authorHistories }: RoleHistory,
-  start: string,
-  known: ReadonlySet<string>,
-): ReadonlySet<string> {
+function everAnswered({ authorHistories }: RoleHistory, lead: string, authors: People): People {
   const named = new Map(
     authorHistories.map(({ author, records }) => [
       author,
       new Set(records.filter(({ role }) => isMaintainerRole(role)).map(({ subject }) => subject)),
     ]),
   );
-  return new Set(confirmMutually(start, known, (pubkey) => named.get(pubkey)));
+  return new Set(confirmMutually(lead, authors, (author) => named.get(author)));
+}
+
+/** What today's lead says of the past: of whom their list never names, colleagues' lists tell. */
+function wordOfLead(history: RoleHistory, lead: string, authors: People) {
+  const own = history.authorHistories.find(({ author }) => author === lead);
+  const keys = new Set([...(own?.records.map(({ key }) => key) ?? []), ...(own?.disputedKeys ?? [])]);
+  const names = (person: string, ...as: Role[]) => as.some((role) => keys.has(roleKey(role, person)));
+  const spansOfMaintainer = (person: string) =>
+    spansOf(own?.records.filter(({ role, subject }) => isMaintainerRole(role) && subject === person) ?? []);
+  let answering: People | undefined; // most times nobody asks
+  const hasAnswered = (person: string) => {
+    answering ??= everAnswered(history, lead, authors);
+    return answering.has(person);
+  };
+  return {
+    /** Those whom nothing in the list keeps from having had the role at a time when these had it. */
+    allowed: (inForce: People, ...as: Role[]) =>
+      new Set([...authors].filter((person) => inForce.has(person) || !names(person, ...as))),
+    /** Whether somebody could answer this member, who may have gone since. */
+    wasColleagueOf: (person: string, member: string, time: number) =>
+      names(member, "M", "m") &&
+      // Whose copy is gone can't tell any more whether they had answered.
+      (!authors.has(member) || hasAnswered(member)) &&
+      // Whom the lead has invited only after somebody had gone answers nobody here by following that one.
+      (!names(person, "M", "m") ||
+        commonSpans(spansOfMaintainer(person), spansOfMaintainer(member)).some(([since]) => since <= time)),
+  };
 }
 
 /**
@@ -145,64 +109,85 @@ function everAnswered(
  * At 60 all three counted. By writing their announcement anew, B takes nobody's decisions back but their own, and those of
  * whom only they had brought in.
  */
-function authorityAt(history: RoleHistory, time: number, isNow: boolean): Authority {
-  const known = new Set(history.authorHistories.map(({ author }) => author));
-  const roles = new Map(
-    history.authorHistories.map((author) => [author.author, rolesInForceAt(author, time, known)]),
-  );
-  const rolesOf: RolesByAuthor = (author) => roles.get(author) ?? NO_ROLES;
+function authorityAt(
+  history: RoleHistory,
+  time: number,
+  /** No role has begun or ended since. */
+  isNow: boolean,
+): Authority {
+  const { authorHistories, selectedMaintainer: selected, currentConfirmedMaintainers: today } = history;
+  const authors = new Set(authorHistories.map(({ author }) => author));
+  const lists = new Map(authorHistories.map((each) => [each.author, readListAt(each, time, authors)]));
+  const listOf: ListOf = (author) => lists.get(author) ?? EMPTY_LIST;
   // A copy that leads to nobody any more has no team, not even in the past, until somebody carries the repository on.
-  const { selectedMaintainer: selected, currentConfirmedMaintainers: today } = history;
-  const start = today.includes(selected) ? selected : (leadFrom(selected, rolesOf) ?? today[0]);
-  if (start === undefined) return { maintainers: NOBODY, members: NOBODY };
-  // Whom today's lead names at any time counted when that list says so, and whom it doesn't name when a colleague's does.
-  const word = history.authorHistories.find(({ author }) => author === start);
-  const named = new Set([...(word?.records.map(({ key }) => key) ?? []), ...(word?.disputedKeys ?? [])]);
-  const isNamed = (pubkey: string, ...as: Role[]) => as.some((role) => named.has(roleKey(role, pubkey)));
-  const candidatesFor = (inForce: ReadonlySet<string>, ...as: Role[]) =>
-    new Set([...known].filter((pubkey) => inForce.has(pubkey) || !isNamed(pubkey, ...as)));
-  const maintainerCandidates = candidatesFor(rolesOf(start).maintainers, "M", "m");
-  const moderatorCandidates = candidatesFor(rolesOf(start).moderators, "o");
-  let answering: ReadonlySet<string> | undefined; // most times nobody asks
-  const hasAnswered = (pubkey: string) => {
-    answering ??= everAnswered(history, start, known);
-    return answering.has(pubkey);
+  const lead = today.includes(selected) ? selected : (leadFrom(selected, listOf) ?? today[0]);
+  if (lead === undefined) return { maintainers: NOBODY, members: NOBODY };
+  const ofLead = listOf(lead);
+  const word = wordOfLead(history, lead, authors);
+
+  /** Who belonged here, also whom the lead had removed and a colleague kept. */
+  const present = new Set<string>();
+  const saysToMaintain = (person: string) => listOf(person).maintainers.has(person);
+  const saysToLead = (person: string) => listOf(person).leads.has(person);
+  const listsOneOf = (person: string, isMeant: (other: string) => boolean) =>
+    [...listOf(person).maintainers].some(
+      (other) => other !== person && (isMeant(other) || present.has(other)),
+    );
+  let mutual: People | undefined; // only where somebody led apart
+  const isListedMutually = (person: string) => {
+    const listBy = (author: string) => (saysToMaintain(author) ? listOf(author).maintainers : undefined);
+    mutual ??= new Set(confirmMutually(lead, authors, listBy));
+    return mutual.has(person);
   };
-  // Whose copy is gone can't tell any more whether they had answered.
-  const isOfTeam = (pubkey: string) =>
-    isNamed(pubkey, "M", "m") && (!known.has(pubkey) || hasAnswered(pubkey));
-  const listedSpans = (pubkey: string) =>
-    spansOf(word?.records.filter(({ role, subject }) => isMaintainerRole(role) && subject === pubkey) ?? []);
-  // Whom the lead has invited only after somebody had gone answers nobody here by following that one.
-  const wasColleagueOf = (pubkey: string, member: string) =>
-    isOfTeam(member) &&
-    (!isNamed(pubkey, "M", "m") ||
-      commonSpans(listedSpans(pubkey), listedSpans(member)).some(([since]) => since <= time));
-  const { maintainers, belonged } = maintainersFrom(
-    start,
-    known,
-    maintainerCandidates,
-    today,
-    rolesOf,
-    wasColleagueOf,
-    isNow,
+
+  /** Whether this person brought in others here. Who leads today tells also of the time before they came. */
+  const listCounts = (person: string) => {
+    if (person === lead || !saysToMaintain(person)) return person === lead;
+    // Of two who led at the same time, one without the other, each brought in people of their own.
+    if (saysToLead(person)) return ofLead.leads.has(person) || isListedMutually(person);
+    // Who listed nobody from here yet had colleagues without a say here.
+    return listsOneOf(person, (other) => ofLead.maintainers.has(other));
+  };
+  const countingListOf = (person: string) => (listCounts(person) ? listOf(person).maintainers : undefined);
+
+  // In the past also who led, and who listed that lead or followed somebody of the team, whomever these follow by now.
+  const hadAnswered = (person: string) =>
+    [...ofLead.leads].some((former) => listOf(person).maintainers.has(former)) ||
+    (!saysToLead(person) && listsOneOf(person, (other) => word.wasColleagueOf(person, other, time)));
+  // Since when somebody names a colleague says nothing of their own role: they may have changed the lead whom they follow.
+  const answerOf = (person: string) => {
+    const own = listOf(person);
+    if (!own.maintainers.has(person)) return undefined;
+    const isHere = today.some((other) => other !== person && own.today.has(other));
+    if (isHere || (!isNow && hadAnswered(person))) return EVERYBODY;
+    return { has: (other: string) => own.maintainers.has(other) || own.today.has(other) };
+  };
+  let before: number;
+  // Somebody may be found before the only colleague whom they list.
+  do {
+    before = present.size;
+    for (const person of confirmMutually(lead, authors, countingListOf, answerOf)) present.add(person);
+  } while (present.size > before);
+
+  // Whom the lead had removed, and a colleague kept, could still be answered, and brought in nobody.
+  const isPresent = (person: string) => (present.has(person) ? EVERYBODY : undefined);
+  const maintainers = new Set(
+    confirmMutually(lead, word.allowed(ofLead.maintainers, "M", "m"), countingListOf, isPresent),
   );
+  if (!saysToMaintain(lead)) maintainers.delete(lead);
 
   const members = new Set(maintainers);
-  // Also whom the lead had removed, and a colleague kept, could be answered.
-  const present = new Set([...belonged, ...today]);
-  for (const candidate of moderatorCandidates) {
-    const own = rolesOf(candidate);
-    const isListed = [start, ...maintainers].some((pubkey) => rolesOf(pubkey).moderators.has(candidate));
-    const listsMember = [...members, ...present].some(
-      (member) =>
-        member !== candidate &&
-        (own.maintainers.has(member) || own.today.has(member) || own.moderators.has(member)),
+  for (const person of word.allowed(ofLead.moderators, "o")) {
+    const own = listOf(person);
+    const isListed = [lead, ...maintainers].some((author) => listOf(author).moderators.has(person));
+    const hasAnswered = [...members, ...present, ...today].some(
+      (other) =>
+        other !== person && (own.maintainers.has(other) || own.today.has(other) || own.moderators.has(other)),
     );
     // Who leads a copy of their own, or follows such a lead, moderates that one.
-    const lead = leadFrom(candidate, rolesOf);
-    const isHere = lead === undefined || present.has(lead);
-    if (isListed && listsMember && isHere && own.moderators.has(candidate)) members.add(candidate);
+    const followed = leadFrom(person, listOf);
+    const isHere = followed === undefined || present.has(followed) || today.includes(followed);
+    if (isListed && hasAnswered && isHere && own.moderators.has(person)) members.add(person);
   }
   return { maintainers, members };
 }
