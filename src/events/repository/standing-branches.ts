@@ -1,6 +1,8 @@
 import type { NostrEvent } from "nostr-tools/pure";
+import { isMaintainerAt, provenSpans } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { isMaintainerRole } from "@/events/authority/role-record";
+import { isMaintainerRole, type RoleRecord, roleRecordStateAt } from "@/events/authority/role-record";
+
 import { dateOfBranchesTakenBack } from "@/events/discussion/deletion-request";
 import { getGraspCloneUrlHost } from "@/lib/grasp-clone-url";
 import { groupBy } from "@/lib/group-by";
@@ -123,6 +125,75 @@ export interface SignedBranches {
   /** When somebody deleted their copy or ended their role. */
   readonly leftAt: (pubkey: string) => number | undefined;
 }
+
+/**
+ * Which of these states somebody signed who belonged here then. Of whoever has left, and taken along that they had accepted,
+ * their colleagues' lists tell: git servers go by these, too.
+ */
+export function sortSignedBranches(repo: RepositoryView, states: readonly NostrEvent[]): SignedBranches {
+  const { roleHistory, confirmedMaintainers, deletedAnnouncementTimestamps: deletedAt } = repo;
+  const listOf = (author: string) =>
+    roleHistory.authorHistories.find((each) => each.author === author)?.records ?? [];
+  const maintainersOn = (author: string, time: number) =>
+    listOf(author).filter(
+      (record) => isMaintainerRole(record.role) && roleRecordStateAt(record, time) === "active",
+    );
+
+  const leftAt = (pubkey: string) => {
+    const own = listOf(pubkey).filter(({ role, subject }) => isMaintainerRole(role) && subject === pubkey);
+    const hasEnded = own.length > 0 && own.every(({ isOpenEnded }) => !isOpenEnded);
+    const end = hasEnded ? Math.max(...own.map(({ boundaries }) => Number(boundaries.at(-1)))) : undefined;
+    return deletedAt.get(pubkey) ?? end;
+  };
+  const isListedAt = (pubkey: string, time: number) =>
+    confirmedMaintainers.some((author) =>
+      maintainersOn(author, time).some(({ subject }) => subject === pubkey),
+    );
+  // Whose colleague has deleted the copy that linked them names people of the team all the same.
+  const wasHere = (pubkey: string) => {
+    const end = deletedAt.get(pubkey);
+    return confirmedMaintainers.includes(pubkey) || (end !== undefined && isListedAt(pubkey, end));
+  };
+  const hasBelonged = (pubkey: string) =>
+    provenSpans(roleHistory, "m", pubkey).length > 0 ||
+    listOf(pubkey).some(({ subject }) => subject !== pubkey && wasHere(subject));
+
+  // Who was invited by a clock that runs ahead may have signed before that time, by their own.
+  const timesOf = ({ created_at }: NostrEvent) => [created_at, created_at + MOST_CLOCK_LEAD_SECONDS];
+  const isProven = (state: NostrEvent) =>
+    timesOf(state).some((time) => isMaintainerAt(roleHistory, state.pubkey, time));
+  const isFromBeforeLeaving = ({ pubkey, created_at }: NostrEvent) =>
+    created_at <= (leftAt(pubkey) ?? Number.NEGATIVE_INFINITY);
+  const isOfTeam = (state: NostrEvent) => {
+    const { pubkey } = state;
+    if (isProven(state)) return true;
+    if (!isDatedAhead(state))
+      return isFromBeforeLeaving(state) && timesOf(state).some((time) => isListedAt(pubkey, time));
+    // Such a date doesn't tell when that was. Who leads apart now, and is still listed, may have signed before.
+    const end = leftAt(pubkey);
+    return isListedAt(pubkey, end ?? unixNow()) && (end !== undefined || hasBelonged(pubkey));
+  };
+  /** And not to a repository that they led apart, or that belonged to another lead. */
+  const wasPushedHere = ({ pubkey, created_at }: NostrEvent) => {
+    // Whoever led then may be gone as well: of them, today's lead tells.
+    const leads = maintainersOn(repo.leadResolution.leadMaintainer ?? "", created_at).filter(isLead);
+    const ofTeam = [...confirmedMaintainers, ...leads.map(({ subject }) => subject)];
+    const namesNoLead = !listOf(pubkey).some(isLead); // as before there were roles
+    return namesNoLead || maintainersOn(pubkey, created_at).some(({ subject }) => ofTeam.includes(subject));
+  };
+  return {
+    ofTeam: states.filter(isOfTeam),
+    lastOfGone: newestEventOf(
+      states.filter((state) => isFromBeforeLeaving(state) && isProven(state) && wasPushedHere(state)),
+    ),
+    ofInvited: states.filter(
+      ({ pubkey }) => repo.invitedMaintainers.includes(pubkey) && !hasBelonged(pubkey),
+    ),
+    leftAt,
+  };
+}
+
+const isLead = ({ role }: RoleRecord) => role === "M";
 
 /** Whether the latest state may have been signed without knowing of another one. Of two in the same second, neither knew. */
 function mayBeUnknownTo(latest: NostrEvent, state: NostrEvent, leftAt: number | undefined): boolean {
