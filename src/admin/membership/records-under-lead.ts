@@ -192,35 +192,36 @@ function recordsOfNewLead(
     .filter(({ role, subject }) => role === "o" || subject !== former)
     .map((record) => (isElsewhere(record) ? closeRoleRecordTag(record, now) : tagOf(record)));
 
-  if (former === undefined || !isStanding(former, copy)) {
-    const goneSince = copy.deletedAnnouncementTimestamps.get(former ?? "") ?? now;
-    const ofFormer = records.filter(isOfMaintainer).filter(({ subject }) => subject === former);
-    const maintained = commonSpans(spansOf(ofSelf.filter(isOfMaintainer)), [
-      [earlier?.until ?? 0, Number.POSITIVE_INFINITY],
-    ]);
+  if (former !== undefined && isStanding(former, copy)) {
+    const leads = present
+      ? known.filter(isLead).filter(({ author }) => author === present)
+      : (earlier?.records ?? records).filter(isLead);
+    const time = timeAfterStart(leads, now);
+    // Of two who named each other as the lead, neither list tells of the time since.
+    const asMaintainer = present
+      ? provenSpans(copy.roleHistory, "m", self)
+      : spansOf(ofSelf.filter(({ role }) => role === "m"));
+    const ofFormer = spansOf(list.filter(({ role, subject }) => role === "m" && subject === former));
+    const isParting = linksToAnother(former, self, self, copy);
     return withPast(self, earlier, [
-      ...tagsOfSpans("M", self, heldFrom(maintained, now)),
+      ...leads.filter(({ subject }) => subject !== self).map((record) => closeRoleRecordTag(record, time)),
+      ...tagsOfSpans("M", self, heldFrom(spansOf(leads.filter(isAbout(self))), time)),
+      ...tagsOfSpans("m", self, heldUntil(asMaintainer, time)),
+      ...tagsOfSpans("m", former, isParting ? heldUntil(ofFormer, time) : heldFrom(ofFormer, time)),
       ...others,
-      ...(former ? tagsOfSpans("m", former, heldUntil(spansOf(ofFormer), goneSince)) : []),
     ]);
   }
 
-  const leads = present
-    ? known.filter(isLead).filter(({ author }) => author === present)
-    : (earlier?.records ?? records).filter(isLead);
-  const time = timeAfterStart(leads, now);
-  // Of two who named each other as the lead, neither list tells of the time since.
-  const asMaintainer = present
-    ? provenSpans(copy.roleHistory, "m", self)
-    : spansOf(ofSelf.filter(({ role }) => role === "m"));
-  const ofFormer = spansOf(list.filter(({ role, subject }) => role === "m" && subject === former));
-  const isParting = linksToAnother(former, self, self, copy);
+  // Nobody is left who could tell who decided before.
+  const goneSince = copy.deletedAnnouncementTimestamps.get(former ?? "") ?? now;
+  const ofFormer = records.filter(isOfMaintainer).filter(({ subject }) => subject === former);
+  const maintained = commonSpans(spansOf(ofSelf.filter(isOfMaintainer)), [
+    [earlier?.until ?? 0, Number.POSITIVE_INFINITY],
+  ]);
   return withPast(self, earlier, [
-    ...leads.filter(({ subject }) => subject !== self).map((record) => closeRoleRecordTag(record, time)),
-    ...tagsOfSpans("M", self, heldFrom(spansOf(leads.filter(isAbout(self))), time)),
-    ...tagsOfSpans("m", self, heldUntil(asMaintainer, time)),
-    ...tagsOfSpans("m", former, isParting ? heldUntil(ofFormer, time) : heldFrom(ofFormer, time)),
+    ...tagsOfSpans("M", self, heldFrom(maintained, now)),
     ...others,
+    ...(former ? tagsOfSpans("m", former, heldUntil(spansOf(ofFormer), goneSince)) : []),
   ]);
 }
 
