@@ -78,11 +78,11 @@ export function typeInto(field: HTMLTextAreaElement, { start, end, text }: Repla
 
 /** Outdated, but nothing else gets into the browser's history. */
 function writeAtFocus(text: string): boolean {
-  // As a text, a thousand lines take seconds: browsers lay out the field after each.
+  // As a text, a thousand lines take seconds: browsers lay out the field after each. As HTML, Safari drops a last break.
+  const isWrittenAsHtml = text.includes("\n") && !text.endsWith("\n");
   const html = text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
-  const isLong = text.includes("\n");
   return (
-    (isLong && document.execCommand("insertHTML", false, html)) ||
+    (isWrittenAsHtml && document.execCommand("insertHTML", false, html)) ||
     document.execCommand("insertText", false, text)
   );
 }
