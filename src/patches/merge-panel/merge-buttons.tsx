@@ -56,7 +56,7 @@ function ClosedIssues({ issues }: { issues: readonly ItemSummary[] }) {
       <ul tabIndex={0} className="mt-1 max-h-34 overflow-y-auto rounded-md border px-2 py-1 text-ink">
         {issues.map(({ id, currentSubject }) => (
           <li key={id} className="flex items-baseline gap-2">
-            <span className="font-mono text-xs text-muted">#{id.slice(0, 8)}</span>
+            <span className="shrink-0 font-mono text-xs text-muted">#{id.slice(0, 8)}</span>
             <Name dir="auto">{currentSubject}</Name>
           </li>
         ))}
