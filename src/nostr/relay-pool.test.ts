@@ -48,6 +48,13 @@ test("a connection that died unnoticed costs one event its answer, not the next"
   expect(await firstValueFrom(relay.event(ada.sign({ kind: 1 })))).toMatchObject({ ok: true });
 });
 
+test("a slow relay keeps the connection that was only made for the event", async () => {
+  lone.relay.conduct.answerEvent = () => "silence";
+  hurryTimers();
+  expect(await firstValueFrom(relay.event(ada.sign({ kind: 1 })))).toMatchObject({ message: "Timeout" });
+  expect(relay.connected).toBe(true);
+});
+
 test("a relay given up for dead is healthy again once it answers", async () => {
   startRelayLiveness();
   vi.useFakeTimers({ toFake: ["Date"] });

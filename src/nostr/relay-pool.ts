@@ -81,13 +81,17 @@ export class ClientRelay extends Relay {
     tellLoss?.call(socket, new CloseEvent("close"));
   }
 
-  /** Where nothing at all has come since the event was sent, the connection has died: the next try has a new one. */
+  /**
+   * Where nothing at all has come since the event was sent, the connection has died: the next try has a new one. One that
+   * was only being made then is slow, and so would the next one be.
+   */
   override event(...args: Parameters<Relay["event"]>): ReturnType<Relay["event"]> {
     return defer(() => {
-      const sentAt = Date.now();
+      const [sentAt, wasOpen] = [Date.now(), this.connected];
       return super.event(...args).pipe(
         tap(({ ok, message }) => {
-          if (!ok && message === "Timeout" && this.lastMessageAt < sentAt) this.endConnection();
+          const isSilent = !ok && message === "Timeout" && this.lastMessageAt < sentAt;
+          if (isSilent && wasOpen) this.endConnection();
         }),
       );
     });
