@@ -14,8 +14,7 @@ function translate(page: Page, way: Way): Promise<unknown> {
     const wrapped = () => document.createElement("font");
     const translateText = (text: Text) => {
       const parent = text.parentElement;
-      if (!text.data.trim() || !parent || parent.closest("font, script, style, textarea, [translate=no]"))
-        return;
+      if (!text.data.trim() || !parent?.translate || parent.closest("font, script, style, textarea")) return;
       const [outer, inner] = [wrapped(), wrapped()];
       outer.append(inner);
       text.replaceWith(outer);
@@ -62,6 +61,13 @@ async function workInTranslated({ world, visitor }: Fixture, way: Way): Promise<
   await page.getByText("~ the only one").waitFor();
   assert.equal(await page.locator("code", { hasText: "not" }).last().innerText(), "not");
   await eventually(async () => assert.match(await comments.innerText(), new RegExp(`^~?${before + 1}`)));
+
+  await page.goto(`/${person("ada").npub}/hedgerow/prs`);
+  await page.getByRole("link", { name: "Write an Atom feed" }).first().click();
+  await page.getByRole("link", { name: "Files Changed" }).click();
+  await page.getByRole("button", { name: "src/feed.ts" }).click();
+  await page.getByText(/^~A page without a date/).waitFor();
+  assert.equal(await page.getByText("~import").count(), 0);
 
   await page.goto("/notifications");
   for (const name of [/^~?Unread/, /^~?All/, /^~?Unread/])

@@ -1,5 +1,7 @@
 /** What is set like code: file contents, keys, addresses, names of branches. */
 const CODE = "code, pre, .font-mono";
+/** What people say beside it. */
+const PROSE = ".font-sans";
 
 /** What a browser put on the page in the place of a text, and the texts that it stands for. */
 interface StandIn {
@@ -76,6 +78,8 @@ function bringBack(node: Node): void {
 
 /** Translated, none of it would mean the same any more. */
 function keepCode(added: Element): void {
-  if (added.matches(CODE)) added.setAttribute("translate", "no");
-  for (const code of added.querySelectorAll(CODE)) code.setAttribute("translate", "no");
+  for (const element of [added, ...added.querySelectorAll(`${CODE}, ${PROSE}`)]) {
+    if (element.matches(CODE)) element.setAttribute("translate", "no");
+    else if (element.matches(PROSE)) element.setAttribute("translate", "yes");
+  }
 }
