@@ -20,6 +20,6 @@ export async function committerNow(pubkey: string): Promise<GitIdentity> {
   }
   const event = findProfile();
   const profile = event && readProfile(event);
-  const { name } = displayNameOf(pubkey, profile);
-  return makeCommitterIdentity(name, profile?.nip05 ?? noReplyAddress(pubkey));
+  const { name, isPlaceholder } = displayNameOf(pubkey, profile);
+  return makeCommitterIdentity(isPlaceholder ? "Anonymous" : name, profile?.nip05 ?? noReplyAddress(pubkey));
 }
