@@ -403,7 +403,7 @@ export const journeys: Journeys = {
     await eventually(async () => assert.match(await fieldOf(page).inputValue(), /^https:.*\.png$/));
   },
 
-  "nobody learns from a photo where it was taken, and people are asked before a video tells": async ({
+  "nobody learns from a photo where it was taken, and people are asked only before a video tells": async ({
     world,
     visitor,
   }) => {
@@ -416,8 +416,11 @@ export const journeys: Journeys = {
       await picker.setInputFiles(`src/nostr/blossom/photos-with-notes/${name}`);
       await eventually(async () => assert.equal((await field.inputValue()).match(/https:/g)?.length, i + 1));
     }
-    await picker.setInputFiles({ name: "gate.mp4", mimeType: "video/mp4", buffer: Buffer.from("Amsterdam") });
-    await page.getByRole("alert").filter({ hasText: "may tell everybody where" }).waitFor();
+    const video = (text: string) => ({ name: "gate.mp4", mimeType: "video/mp4", buffer: Buffer.from(text) });
+    await picker.setInputFiles(video("a screen"));
+    await eventually(async () => assert.match(await field.inputValue(), /\.mp4/));
+    await picker.setInputFiles(video(`${" ".repeat(4_000_000 - 4)}+52.3731+004.8922/ Amsterdam`));
+    await page.getByRole("alert").filter({ hasText: "may show where it was taken" }).waitFor();
     await expectAccessible(page);
     await page.getByRole("button", { name: "Don't attach" }).click();
 

@@ -33,7 +33,7 @@ import { useIssueShorthands } from "./use-issue-shorthands";
 const DOUBTS: Record<AttachmentDoubt, string> = {
   private:
     "Attached files go to public media servers, though the repository is private: anybody with their address can see them.",
-  place: "This file may tell everybody where it was taken, and can't be called back.",
+  place: "This file may show where it was taken. Once it is uploaded, it can't be taken back.",
 };
 
 export interface MarkdownComposerHandle {

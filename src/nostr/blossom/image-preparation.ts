@@ -1,5 +1,5 @@
 import { replaceFileExtension } from "@/lib/file-kind";
-import { photoWithoutNotes } from "./photo-notes";
+import { photoWithoutNotes, videoTellsPlace } from "./photo-notes";
 
 const MAX_IMAGE_SIDE = 1920;
 const JPEG_QUALITY = 0.85;
@@ -41,6 +41,7 @@ async function withoutNotes(file: File): Promise<File | undefined> {
 
 /** Whether people can learn from the uploaded file where it was taken: from a video, or a photo that this browser can't read. */
 export async function mayTellPlace(file: File): Promise<boolean> {
+  if (file.type.startsWith("video/")) return videoTellsPlace(file);
   const isCleaned = DRAWINGS.test(file.type) || /^image\/(jpeg|png|webp)/.test(file.type);
   return !isCleaned && !(await decodeImage(file));
 }

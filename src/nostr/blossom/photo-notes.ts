@@ -117,3 +117,17 @@ function webpWithoutNotes(photo: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffe
   viewOf(head).setUint32(4, 4 + kept.reduce((length, chunk) => length + chunk.length, 0), true);
   return [head, ...kept];
 }
+
+/** As phones write it ("+52.3731+004.8922/"), editing programs, and cameras that note their whole way. */
+const PLACE_IN_VIDEO = /[+-]\d\d\.\d+[+-]\d{3}\.\d|GPSLatitude|gpmd/;
+const LONGEST_PLACE = 50;
+const SLICE_BYTES = 4_000_000;
+
+/** Whoever attaches what they recorded of their screen has nothing to be asked. */
+export async function videoTellsPlace(video: Blob): Promise<boolean> {
+  for (let at = 0; at < video.size; at += SLICE_BYTES) {
+    const slice = await video.slice(at, at + SLICE_BYTES + LONGEST_PLACE).arrayBuffer();
+    if (PLACE_IN_VIDEO.test(new TextDecoder("latin1").decode(slice))) return true;
+  }
+  return false;
+}
