@@ -7,7 +7,7 @@ import { isRole } from "@/events/authority/role-record";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { getRepoCloneUrls, getRepoRelays } from "@/events/repository/announcement";
 import {
-  type BranchFallBack,
+  type BranchesAfterChange,
   branchesAfterChange,
   newestStateOf,
   type StandingBranches,
@@ -23,6 +23,7 @@ import { unique, without } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import { askRelays } from "@/nostr/read-before-write/ask-relays";
+import { branchesToSign } from "../membership/take-over-branches";
 import { problemOfTwoRepositories } from "../membership/two-repositories";
 
 /** What other role records of one person do to the branches of the repository, and to their own. */
@@ -32,7 +33,7 @@ export interface RepairedBranches {
   /** The records go out before that: until then, another team may go by what the person signs. */
   readonly areRecordsFirst: boolean;
   /** The person was the last to sign, and can't do so for those who stay. */
-  readonly fallBack: BranchFallBack | undefined;
+  readonly fallBack: BranchesAfterChange | undefined;
   /** Branches and tags of who comes, which their git servers drop. */
   readonly dropped: readonly { readonly pubkey: string; readonly names: readonly string[] }[];
   /** Of these, what is on no server of the repository. */
@@ -216,8 +217,7 @@ export async function readRepairedBranches(
   const before = team.before.confirmedMaintainers;
   const isOfTeam = before.includes(pubkey);
   const change = branchesAfterChange(states, before, after);
-  const latest = newestStateOf(before, states);
-  const next = newestStateOf(after, states);
+  const { state: latest } = change;
   // The next merge keeps what somebody pushed who is gone only as long as their records tell that they belonged here. Whoever
   // carries a repository on that nobody maintains goes by its git servers.
   const { left } = team;
@@ -249,17 +249,15 @@ export async function readRepairedBranches(
   const staying = isGoing && !after.includes(pubkey) ? left.cloneUrls : team.after.cloneUrls;
   const going = without(team.before.cloneUrls, staying);
   const missing = await findLeftBehind([...standing.values()], going, staying, openServers);
-  const branches = {
-    state: latest,
-    elsewhere: [...new Map([...(elsewhere ?? []), ...ofComing].map((ref) => [ref.name, ref])).values()],
-    // Whom the lead has yet to invite outdoes nobody, least of all with a date that is still to come.
-    rival: after.includes(pubkey) ? next : undefined,
-  };
-  const isSigned = branches.elsewhere.length === 0 && latest?.pubkey === pubkey && latest === next;
+  const signed = branchesToSign(
+    { self: pubkey, ...team, states },
+    [...new Map([...(elsewhere ?? []), ...ofComing].map((ref) => [ref.name, ref])).values()],
+    () => false,
+  );
   return {
     // Whom the lead has yet to invite signs them too: what they had signed before would count as soon as they are.
-    takeOver: isToSign && !isSigned ? branches : undefined,
-    areRecordsFirst: !isOfTeam || change.kind === "stay" || change.kind === "exposed",
+    takeOver: isToSign ? signed : undefined,
+    areRecordsFirst: !isOfTeam || change.kind === "stay",
     fallBack: change.kind === "fall-back" && !after.includes(pubkey) ? change : undefined,
     dropped: foreign.flatMap(({ pubkey, dropped }) =>
       dropped.length > 0 ? { pubkey, names: unique(dropped.map(shortName)) } : [],

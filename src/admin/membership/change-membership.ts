@@ -41,7 +41,7 @@ import { addPendingChange, pendingChangeOf, pendingChanges } from "./pending-cha
 import { probeStateCommitsAvailable, readBackPublishedAnnouncement } from "./publication-checks";
 import { loadMembershipRelayView, type MembershipRelayView } from "./relay-view";
 import { rosterChangeOf } from "./roster-role-tags";
-import { branchesToTakeOver, findBranchesOfJoining, takeOverBranches } from "./take-over-branches";
+import { branchesToSign, findBranchesOfJoining, takeOverBranches } from "./take-over-branches";
 
 const ACKNOWLEDGEMENT_LIMIT_MS = 15_000;
 
@@ -198,14 +198,15 @@ const lastOfEachName = (refs: readonly PlacedRef[]) => [
  * nowhere.
  */
 async function readBranchesToSign(
-  { known, plan: { after, toSign }, latest }: PlannedMembership,
+  { known, plan, latest }: PlannedMembership,
   { account, pool }: MembershipPage,
   { restoresBranches = false }: MembershipChangeOptions,
   openServers: OpenServers,
 ): Promise<StandingBranches | undefined> {
+  const { after } = plan;
   const { cloneUrls } = after;
   const maySign = after.confirmedMaintainers.includes(account.pubkey);
-  const restored = restoresBranches ? toSign?.older : undefined;
+  const restored = restoresBranches ? branchesToSign(plan)?.older : undefined;
   const state = restored ?? latest;
   const unmoved = restored ? [] : findUnmovedBranches(pool);
   const refs = lastOfEachName([...(state ? getStateRefs(state) : []), ...unmoved]);
@@ -217,12 +218,10 @@ async function readBranchesToSign(
   await probeStateCommitsAvailable({ refs: [...refs, ...brought] }, cloneUrls, openServers);
 
   const elsewhere = [...kept, ...brought];
-  if (restored && toSign)
-    return { state: restored, elsewhere, rival: isDatedAhead(toSign.state) ? undefined : toSign.state };
-  const branches = toSign ?? branchesToTakeOver(known.view, account.pubkey, latest, elsewhere, cloneUrls);
-  return maySign && branches
-    ? { ...branches, elsewhere: lastOfEachName([...unmoved, ...elsewhere]) }
-    : undefined;
+  const branches = maySign ? branchesToSign(plan, elsewhere) : undefined;
+  if (restored)
+    return { state: restored, elsewhere, rival: latest && isDatedAhead(latest) ? undefined : latest };
+  return branches && { ...branches, elsewhere: lastOfEachName([...unmoved, ...elsewhere]) };
 }
 
 interface DeliveryRelays {

@@ -24,6 +24,7 @@ import { matchesMembershipExpectation } from "./membership-outcome";
 import { type MembershipPlan, preflightMembershipIntent } from "./membership-preflight";
 import { copyToChange } from "./own-list";
 import { recordsUnderLead } from "./records-under-lead";
+import { branchesToSign } from "./take-over-branches";
 import { inviting, removing } from "./test-intents";
 
 const nameOf = (text: string) => (/^([a-f])\1{63}$/.test(text) ? text.charAt(0).toUpperCase() : text);
@@ -437,11 +438,13 @@ test("the branches stay where they are, whoever joins or goes", () => {
     intent: MembershipIntent,
     announcements: NostrEvent[],
     ...states: NostrEvent[]
-  ) =>
-    preflightMembershipIntent(
+  ) => {
+    const plan = preflightMembershipIntent(
       { view: repositoryOf(A, ...announcements), announcements, states, deletions: [] },
       { actor, intent, now: 5000, graspServers: [] },
     );
+    return { ...plan, toSign: branchesToSign(plan) };
+  };
   const back = [announcement(A, "M A | m B 10 20 30"), announcement(B, "M A 10 | m B 10 20")];
   const accept = { type: "accept" } as const;
   const ofTeam = signed(A, 900);
@@ -619,8 +622,8 @@ test.each([
     sampleEvent({ kind: 30618, pubkey, created_at: 900 - age, tags: [["d", "docs"]] }),
   );
   const situation = { view: repositoryOf(A, ...announcements), announcements, states, deletions: [] };
-  const { toSign } = preflightMembershipIntent(situation, { actor, intent, now: 5000, graspServers: [] });
-  expect(toSign).toMatchObject({ state: states[0], older: undefined });
+  const plan = preflightMembershipIntent(situation, { actor, intent, now: 5000, graspServers: [] });
+  expect(branchesToSign(plan)).toMatchObject({ state: states[0], older: undefined });
 });
 
 test("an invitation that was taken back before it was answered can be given again", () => {

@@ -10,7 +10,6 @@ import {
   earliestUniqueCommitOf,
   withCurrentTexts,
 } from "@/events/repository/announcement-builder";
-import { type BranchesToSign, branchesAfterChange } from "@/events/repository/counting-state";
 import { listedTagValues } from "@/events/tag-values";
 import { isDatedAhead, latestEventByPubkey } from "@/lib/newest-first";
 import { sortedUnique, unique, without } from "@/lib/sets";
@@ -30,16 +29,16 @@ import { invitingLead } from "./own-list";
 import { recordsUnderLead } from "./records-under-lead";
 import { rosterChangeOf } from "./roster-role-tags";
 import { hasPriorRoleIntervals, invalidSelfDefersOf, onlyMaintainerSelfDefer } from "./self-defer-repair";
+import { branchesAfterTeamChange, type TeamChange } from "./take-over-branches";
 import { problemOfTwoRepositories } from "./two-repositories";
 
 /** A change that may be signed, and what the repository must look like afterwards. */
-export interface MembershipPlan {
+export interface MembershipPlan extends TeamChange {
   readonly template: EventTemplate;
   readonly expectation: MembershipExpectation;
   /** The announcement that it replaces: another one means that something changed meanwhile. */
   readonly replacedId: string | undefined;
   readonly after: RepositoryView;
-  readonly toSign: BranchesToSign | undefined;
 }
 
 /** Builds the announcement that makes the change, or refuses it. Nothing is signed or sent. */
@@ -87,21 +86,21 @@ export function preflightMembershipIntent(
   if (!resolved)
     refuseMembershipMutation("membership_side_effect", "The repository can’t be read after this change.");
   assertIntentRoleEffect(preflight.own, simulated, intent, preflight.lead);
-  let toSign: BranchesToSign | undefined;
+  const { addPubkeys: invited = [] } = roster ?? {};
+  const teamChange = { self: actor, before: view, after: resolved, invited, states: situation.states };
   if (intent.type !== "repair-self-defer") {
     // Whoever leaves isn't kept by what two leads have left between them.
     const isLeaving = intent.type === "leave";
     const problem = isLeaving ? undefined : problemOfTwoRepositories(before, after, actor, view.identifier);
     if (problem !== undefined) refuseMembershipMutation("membership_side_effect", problem);
     assertMembershipOutcome(view, resolved, intent, actor);
-    toSign = findBranchesToSign(preflight, resolved);
+    refuseToMoveBranches(teamChange);
   }
 
   return {
+    ...teamChange,
     template,
     replacedId: preflight.own?.id,
-    after: resolved,
-    toSign,
     expectation: {
       actorPubkey: actor,
       intent,
@@ -228,41 +227,26 @@ function refuseToLeaveTeamBehind({ view, announcements, deletions, actor, lead }
   );
 }
 
-/** Who comes or goes must not move the branches. */
-function findBranchesToSign(
-  { view, states, roster, actor, lead }: Preflight,
-  resolved: RepositoryView,
-): BranchesToSign | undefined {
-  const after = [...resolved.confirmedMaintainers, ...(roster?.addPubkeys ?? [])];
-  const branches = branchesAfterChange(states, view.confirmedMaintainers, after);
-  if (branches.kind === "stay") return undefined;
-  if (branches.kind === "exposed") {
-    // Signed once more by somebody else, the branches stay also when whoever signed them last deletes their copy.
-    const isNeeded = resolved.confirmedMaintainers.includes(branches.to.pubkey);
-    const { state } = branches;
-    return isNeeded && state.pubkey !== actor ? { state, older: undefined, rival: undefined } : undefined;
-  }
-  if (branches.kind === "replaced") {
-    const { state, by: rival } = branches;
-    const isOwn = rival.pubkey === actor;
-    const ofOwn = isOwn
-      ? "You have signed other branches of your own"
-      : `${rival.pubkey} has signed other branches of their own`;
-    if (isDatedAhead(rival))
-      refuseMembershipMutation(
-        "unsupported_existing_state",
-        `${ofOwn} with a date that is still to come, which would replace those of the repository until then. ${isOwn ? "Delete your copy of it, and ask to be invited again." : "Once they have deleted their copy, this can be done."}`,
-      );
-    if (state) return { state, older: undefined, rival };
-    return refuseMembershipMutation(
-      "unsupported_existing_state",
-      `${ofOwn}, and nobody has signed those of the repository yet. Once a maintainer has merged or pushed something here, this can be done.`,
-    );
-  }
-  if (resolved.confirmedMaintainers.includes(actor)) return { ...branches, rival: branches.older };
+/** Who comes or goes must not move the branches: whoever makes the change has to be able to sign them as they are. */
+function refuseToMoveBranches(change: TeamChange): void {
+  const { self, before, after } = change;
+  const { kind, state, next } = branchesAfterTeamChange(change);
+  const { leadMaintainer: lead } = before.leadResolution;
   // Advanced repair would let them go at once. Some git servers go back as well then, and the last push would be lost.
-  return refuseMembershipMutation(
-    "state_conflict",
-    `You changed the branches last, and without you they would go back to an older state. You can leave once another maintainer has merged or pushed something${lead === undefined ? "" : `, or ask ${lead} to remove you, which works at once`}.`,
+  if (kind === "fall-back" && !after.confirmedMaintainers.includes(self))
+    refuseMembershipMutation(
+      "state_conflict",
+      `You changed the branches last, and without you they would go back to an older state. You can leave once another maintainer has merged or pushed something${lead === undefined ? "" : `, or ask ${lead} to remove you, which works at once`}.`,
+    );
+  if (kind !== "replaced" || !next || (state && !isDatedAhead(next))) return;
+  const isOwn = next.pubkey === self;
+  const ofOwn = isOwn
+    ? "You have signed other branches of your own"
+    : `${next.pubkey} has signed other branches of their own`;
+  refuseMembershipMutation(
+    "unsupported_existing_state",
+    isDatedAhead(next)
+      ? `${ofOwn} with a date that is still to come, which would replace those of the repository until then. ${isOwn ? "Delete your copy of it, and ask to be invited again." : "Once they have deleted their copy, this can be done."}`
+      : `${ofOwn}, and nobody has signed those of the repository yet. Once a maintainer has merged or pushed something here, this can be done.`,
   );
 }

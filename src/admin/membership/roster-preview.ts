@@ -4,12 +4,13 @@ import { RepositoryMembershipMutationRefusal } from "@/events/authority/membersh
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { whoLosesRole } from "@/events/authority/succession";
-import type { BranchesToSign } from "@/events/repository/counting-state";
+import type { StandingBranches } from "@/events/repository/counting-state";
 import { unixNow } from "@/lib/newest-first";
 import { without } from "@/lib/sets";
 import { waysToTakeOff } from "./membership-outcome";
 import { preflightMembershipIntent } from "./membership-preflight";
 import type { RosterChange } from "./roster-role-tags";
+import { branchesToSign } from "./take-over-branches";
 
 /** What a change of the list of maintainers does beyond what it names. */
 export interface RosterPreview {
@@ -21,7 +22,7 @@ export interface RosterPreview {
   readonly kept: readonly { readonly pubkey: string; readonly wayOn: string }[];
   /** They needn't accept: they never laid down the role that they had. */
   readonly backAtOnce: readonly string[];
-  readonly toSign: BranchesToSign | undefined;
+  readonly toSign: StandingBranches | undefined;
   /** Where the code is afterwards. */
   readonly cloneUrls: readonly string[];
 }
@@ -38,10 +39,11 @@ export function previewRosterChange(
   const actor = repo.selectedMaintainer;
   const announcements = [...standingAnnouncements(repo), ...ofInvited];
   try {
-    const { after, toSign } = preflightMembershipIntent(
+    const plan = preflightMembershipIntent(
       { view: repo, announcements, states, deletions: [] },
       { actor, intent: { type: "update-roster", ...roster }, graspServers: [], now: unixNow() },
     );
+    const { after } = plan;
     const lost = without(whoLosesRole(repo, after), roster.removePubkeys);
     // Who belongs only through those who go isn't asked to let them go.
     const remaining = resolveRepositoryView(
@@ -64,7 +66,7 @@ export function previewRosterChange(
         return after.confirmedMaintainers.includes(pubkey) && wayOn ? { pubkey, wayOn } : [];
       }),
       backAtOnce: roster.addPubkeys.filter((pubkey) => after.confirmedMaintainers.includes(pubkey)),
-      toSign,
+      toSign: branchesToSign(plan),
       cloneUrls: after.cloneUrls,
     };
   } catch (error) {

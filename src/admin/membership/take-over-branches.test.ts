@@ -11,7 +11,7 @@ import { isNewerEvent, unixNow } from "@/lib/newest-first";
 import type { RefName } from "@/lib/ref-name";
 import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
 import { person } from "../../../world/people";
-import { branchesToTakeOver, findBranchesOfJoining, takeOverBranches } from "./take-over-branches";
+import { branchesToSign, findBranchesOfJoining, takeOverBranches } from "./take-over-branches";
 
 const [ada, ben] = [person("ada"), person("ben")];
 const ofAda = repoCoordinate(ada.pubkey, "docs");
@@ -84,7 +84,9 @@ test("before a new announcement, which git servers judge the branches by, what a
   const openServers = openSampleServers({ refsAt, historyOf: () => ["2", "1"] });
   const { kept } = await readRefsAfterMove(repo, latest, [server], openServers);
   const elsewhere = [{ name: "refs/heads/main", commitId: "2" }];
-  expect(branchesToTakeOver(repo, A, latest, kept, [server])).toMatchObject({ elsewhere });
+  expect(branchesToSign({ self: A, before: repo, after: repo, states: [latest] }, kept)).toMatchObject({
+    elsewhere,
+  });
 });
 
 test.each([
@@ -99,7 +101,8 @@ test.each([
     cloneUrls: ["one"],
   };
   const latest = sampleEvent({ kind: 30618, pubkey: B });
-  const branches = branchesToTakeOver(repo, self, latest, [], ["one", ...coming]);
+  const after = { ...repo, cloneUrls: ["one", ...coming] };
+  const branches = branchesToSign({ self, before: repo, after, states: [latest] });
   expect(branches?.state).toBe(isToSign ? latest : undefined);
 });
 
@@ -112,8 +115,9 @@ test("who belongs here only through a colleague keeps on their own git server wh
   );
   const merged = sampleEvent({ kind: 30618, pubkey: A });
   expect(repo.confirmedMaintainers).toContain(B);
-  expect(branchesToTakeOver(repo, B, merged, [], repo.cloneUrls)?.state).toBe(merged);
-  expect(branchesToTakeOver(repo, D, merged, [], repo.cloneUrls)).toBeUndefined();
+  const change = { before: repo, after: repo, states: [merged] };
+  expect(branchesToSign({ ...change, self: B })?.state).toBe(merged);
+  expect(branchesToSign({ ...change, self: D })).toBeUndefined();
 });
 
 test("what only the git server of who joins has comes along, under another name where the repository has its own", async () => {

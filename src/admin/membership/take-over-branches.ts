@@ -3,7 +3,11 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveCopyOf } from "@/events/authority/resolve-repository";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
-import type { StandingBranches } from "@/events/repository/counting-state";
+import {
+  branchesAfterChange,
+  newestStateOf,
+  type StandingBranches,
+} from "@/events/repository/counting-state";
 import { type PlacedRef, RepositoryStateFactory } from "@/events/repository/state-event";
 import { shortCommitId } from "@/git/objects/commit-ids";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
@@ -16,27 +20,46 @@ import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import { replaceEvent } from "@/nostr/read-before-write/replace-event";
 import type { MembershipSituation } from "./membership-replacement";
 
+/** What somebody changes about who maintains a repository, or where its code is. */
+export interface TeamChange {
+  readonly self: string;
+  readonly before: RepositoryView;
+  readonly after: Pick<RepositoryView, "confirmedMaintainers" | "cloneUrls">;
+  /** They may join next, with branches of their own. */
+  readonly invited?: readonly string[];
+  readonly states: readonly NostrEvent[];
+}
+
+export function branchesAfterTeamChange({ before, after, invited = [], states }: TeamChange) {
+  const maintainers = [...after.confirmedMaintainers, ...invited];
+  return branchesAfterChange(states, before.confirmedMaintainers, maintainers);
+}
+
 /**
- * What somebody signs before their new announcement. With each one git servers look again at whose branches count, and go back
- * to older ones where somebody gone had pushed. New ones know nothing of that, nor of what a colleague pushed who goes next.
+ * The branches as somebody signs them before their new announcement, with which git servers look again at whose branches count;
+ * nothing where they stay anyway, and all that stands on the servers was signed.
  */
-export function branchesToTakeOver(
-  repo: RepositoryView,
-  self: string,
-  latest: NostrEvent | undefined,
-  /** What stands on the servers beside that. */
-  elsewhere: readonly PlacedRef[],
-  /** Where the code is from then on. */
-  cloneUrls: readonly string[],
+export function branchesToSign(
+  change: TeamChange,
+  elsewhere: readonly PlacedRef[] = [],
+  isEnoughBy = isColleagueEnough,
 ): StandingBranches | undefined {
-  const isOfColleague = latest && latest.pubkey !== self && repo.confirmedMaintainers.includes(self);
-  const isServerNew = without(cloneUrls, repo.cloneUrls).length > 0;
+  const { kind, state, next } = branchesAfterTeamChange(change);
+  const isSigned = !state || state.pubkey === change.self || isEnoughBy(state.pubkey, change);
+  if (elsewhere.length === 0 && kind === "stay" && isSigned) return undefined;
+  // Whom the lead has yet to invite outdoes nobody, least of all with a date that is still to come.
+  const rival = change.after.confirmedMaintainers.includes(change.self) ? next : undefined;
+  return { state, elsewhere, rival, older: kind === "fall-back" ? next : undefined };
+}
+
+/** Whether the branches can go on as a colleague has signed them, who may go next. */
+function isColleagueEnough(signer: string, { self, before, after, states }: TeamChange): boolean {
+  const coming = without(after.confirmedMaintainers, before.confirmedMaintainers);
+  if (newestStateOf(coming, states)) return false; // theirs would count then
+  if (!before.confirmedMaintainers.includes(self)) return true;
+  if (without(after.cloneUrls, before.cloneUrls).length > 0) return false; // new servers would know nothing of them
   // Who belongs here only through somebody whom they don't list has a copy of their own team, and servers go by that.
-  const isUnknownThere =
-    isOfColleague && resolveCopyOf(repo, self)?.confirmedMaintainers.includes(latest.pubkey) === false;
-  return elsewhere.length > 0 || (isOfColleague && isServerNew) || isUnknownThere
-    ? { state: latest, elsewhere, rival: latest }
-    : undefined;
+  return resolveCopyOf(before, self)?.confirmedMaintainers.includes(signer) !== false;
 }
 
 /**

@@ -1,6 +1,6 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { Fragment } from "react";
-import { type BranchesToSign, compareStates, type RefChanges } from "@/events/repository/counting-state";
+import { compareStates, type RefChanges, type StandingBranches } from "@/events/repository/counting-state";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserName } from "@/identity/people/user-link";
 import { isDatedAhead } from "@/lib/newest-first";
@@ -10,7 +10,7 @@ import { Names } from "@/ui/name";
 import { useRelativeTime } from "@/ui/ticking-time";
 
 interface BranchChoiceProps {
-  branches: BranchesToSign;
+  branches: StandingBranches;
   restores: boolean;
   onChoose: (restores: boolean) => void;
 }
@@ -18,6 +18,7 @@ interface BranchChoiceProps {
 /** Whoever is removed may have put the branches where they are for good or for bad. */
 export function BranchChoice({ branches: { state, older }, restores, onChoose }: BranchChoiceProps) {
   const user = useActivePubkey();
+  if (!state) return null;
   const changes = older && compareStates(state, older);
   const isSame = !changes || Object.values(changes).every(({ length }) => length === 0);
   return (

@@ -3,7 +3,7 @@ import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import { pendingChangeOf, pendingChanges } from "@/admin/membership/pending-changes";
 import { probeStateCommitsAvailable } from "@/admin/membership/publication-checks";
 import type { RosterChange } from "@/admin/membership/roster-role-tags";
-import { branchesToTakeOver, takeOverBranches } from "@/admin/membership/take-over-branches";
+import { branchesToSign, takeOverBranches } from "@/admin/membership/take-over-branches";
 import {
   RepositoryMembershipMutationRefusal,
   refuseMembershipMutation,
@@ -137,7 +137,9 @@ export async function saveRepositorySettings(
     const change = membership.mutate({ type: "update-roster", ...roster }, options);
     await namingWhatFailed("The settings were", change);
   } else if (fields) {
-    const branches = kept && branchesToTakeOver(team, pubkey, standing, kept, remaining ?? []);
+    const after = { ...team, cloneUrls: remaining ?? [] };
+    const states = standing ? [standing] : [];
+    const branches = kept && branchesToSign({ self: pubkey, before: team, after, states }, kept);
     if (branches) {
       const signing = actionRunner.run(takeOverBranches, repo, { ...branches, servedHeadRef });
       await namingWhatFailed("The settings were", signing);

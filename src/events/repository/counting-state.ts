@@ -1,34 +1,24 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { isNewerEvent, newestEventOf } from "@/lib/newest-first";
 import { objectIdOf } from "@/lib/ref-object";
-import { without } from "@/lib/sets";
 import { getStateHeadRef, getStateRefs, type PlacedRef } from "./state-event";
 
 // A state says where all branches and tags are, and git servers drop what it doesn't name. It counts as long as its
 // author maintains the repository. So whoever comes, goes or deletes their copy may change which state counts. Whatever changes
 // the members asks here what that does to the branches.
 
-/** Whoever signed the branches last goes, and what others had signed before counts again, if anything. */
-export interface BranchFallBack {
-  readonly kind: "fall-back";
-  readonly state: NostrEvent;
-  readonly older: NostrEvent | undefined;
-}
-
-/** The person who makes a change signs the branches anew first: without that, others would count. */
-export interface BranchesToSign extends Pick<BranchFallBack, "state" | "older"> {
-  /** The newest state that would count otherwise. */
-  readonly rival: NostrEvent | undefined;
-}
-
 /** What a change of the members does to the branches when nobody signs them anew. */
-type BranchesAfterChange =
-  | { readonly kind: "stay" }
-  | BranchFallBack
-  /** They stay until whoever signed them last goes: then those count that somebody signed who comes now. */
-  | { readonly kind: "exposed"; readonly state: NostrEvent; readonly to: NostrEvent }
-  /** Somebody comes who has signed other ones since. */
-  | { readonly kind: "replaced"; readonly state: NostrEvent | undefined; readonly by: NostrEvent };
+export interface BranchesAfterChange {
+  /**
+   * "fall-back": whoever signed them last goes, and what others had signed before counts again, if anything. "replaced":
+   * somebody comes who has signed other ones since.
+   */
+  readonly kind: "stay" | "fall-back" | "replaced";
+  /** What counted before. */
+  readonly state: NostrEvent | undefined;
+  /** What counts then. */
+  readonly next: NostrEvent | undefined;
+}
 
 /** What counts among these people: whoever signed last says where the branches are. */
 export function newestStateOf(
@@ -45,13 +35,10 @@ export function branchesAfterChange(
 ): BranchesAfterChange {
   const state = newestStateOf(maintainersBefore, states);
   const next = newestStateOf(maintainersAfter, states);
-  if (state?.id === next?.id) {
-    const ofComing = newestStateOf(without(maintainersAfter, maintainersBefore), states);
-    return state && ofComing ? { kind: "exposed", state, to: ofComing } : { kind: "stay" };
-  }
-  if (next && !(state && isNewerEvent(state, next))) return { kind: "replaced", state, by: next };
-  if (!state || (next && saysTheSame(state, next))) return { kind: "stay" };
-  return { kind: "fall-back", state, older: next };
+  if (next && next.id !== state?.id && !(state && isNewerEvent(state, next)))
+    return { kind: "replaced", state, next };
+  const areSame = !state || (next && (next.id === state.id || saysTheSame(state, next)));
+  return { kind: areSame ? "stay" : "fall-back", state, next };
 }
 
 /** Full names of what differs between two states. */
@@ -88,4 +75,6 @@ export interface StandingBranches {
   readonly servedHeadRef?: string | undefined;
   /** The newest state that would count otherwise. */
   readonly rival: NostrEvent | undefined;
+  /** What others had signed before, where the branches would go back to that. */
+  readonly older?: NostrEvent | undefined;
 }
