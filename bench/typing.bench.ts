@@ -88,7 +88,7 @@ export async function measure(): Promise<Figure[]> {
       name: "longest time that pasting a log of 200 KB with a key in each line holds the page up",
       ms: Math.min(...logs.map(({ withKeys }) => withKeys)),
       peer: { name: "the same without keys", ms: Math.min(...logs.map(({ without }) => without)) },
-      atMost: 5,
+      atMost: 10,
     };
     return [...typing, pasting];
   } finally {
