@@ -14,11 +14,12 @@ import { subscribeRepoActivity, subscribeRepoItems } from "./repository-activity
 import { addRelayUrlsToGroup, createRelayGroup } from "./repository-relay-group";
 import { startRelay } from "./test-relays";
 
-const device = vi.hoisted(() => ({ delay: 0 }));
+const device = vi.hoisted(() => ({ delay: 0, tellsOfItems: true }));
 vi.mock("@/device/local-event-cache", async (importOriginal) => {
   const original = await importOriginal<typeof LocalEventCache>();
   const localCacheRequest: typeof original.localCacheRequest = async (filters) => {
     await new Promise((resolve) => setTimeout(resolve, device.delay));
+    if (!device.tellsOfItems && filters.some((filter) => filter["#e"])) return new Promise(() => {});
     return original.localCacheRequest(filters);
   };
   return { ...original, localCacheRequest };
@@ -199,6 +200,16 @@ it("takes no relay to have told the items before it was asked for them, however 
   await expect.poll(() => askedWhenTold.length).toBeGreaterThan(0);
   device.delay = 0;
   expect(askedWhenTold[0]).toBe(true);
+});
+
+it("learns what happened to an issue that is new here while the device is busy storing others", async () => {
+  device.tellsOfItems = false;
+  const item = issue(garden);
+  const closing = close(item);
+  const { url } = await startRelay(item, closing);
+  open(new BehaviorSubject([garden]), url);
+  await expect.poll(() => eventStore.hasEvent(closing.id), { timeout: 5000 }).toBe(true);
+  device.tellsOfItems = true;
 });
 
 it("takes out a comment of an earlier visit that its author has deleted since", async () => {

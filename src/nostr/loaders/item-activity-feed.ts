@@ -88,17 +88,19 @@ export class ItemActivityFeed {
   constructor(onEnd: () => void) {
     const fromDevice = this.#items$.pipe(
       gather(ITEMS_GATHERED_MS, READ_AT_ONCE),
-      concatMap((ids) =>
-        concat(
-          readDevice([...essentialsOf(ids), ...commentsOf(ids)]),
+      concatMap((ids) => {
+        // Of new ones it has nothing to tell, and while it stores thousands each answer takes long.
+        const known = ids.filter(wasOnDevice);
+        return concat(
+          known.length > 0 ? readDevice([...essentialsOf(known), ...commentsOf(known)]) : EMPTY,
           defer(() => {
             for (const id of ids) this.#askRelays(id);
-            markItemsRead(ids.filter(wasOnDevice));
+            markItemsRead(known);
             setTimeout(() => markItemsRead(ids), PATIENCE_MS); // without the statuses that no relay has told by then
             return EMPTY;
           }),
-        ),
-      ),
+        );
+      }),
     );
     this.events$ = merge(this.#added$.pipe(mergeAll()), fromDevice).pipe(
       tap(this.#noteHeld),
