@@ -6,18 +6,21 @@ import { type Door, openDoor } from "../world/doors";
 import { addSample } from "../world/sample/sample";
 import { StaticSite } from "../world/static-site";
 import { World } from "../world/world";
+import { fillAsTyped, hasStack, inFirefox, launchFirefox } from "./firefox";
 import { patience, type VisitorOptions } from "./journey";
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 export const builtClient = at("../dist");
 
-function findChromium(): string {
-  if (process.env.CHROMIUM) return process.env.CHROMIUM;
-  for (const name of ["chromium", "chromium-browser", "google-chrome"]) {
+function findBrowser(): string {
+  if (!inFirefox && process.env.CHROMIUM) return process.env.CHROMIUM;
+  const names = inFirefox ? ["firefox-esr", "firefox"] : ["chromium", "chromium-browser", "google-chrome"];
+  for (const name of names) {
     try {
       return execFileSync("which", [name], { encoding: "utf8" }).trim();
     } catch {}
   }
+  if (inFirefox) throw new Error("No Firefox found: install it.");
   throw new Error("No Chromium found: install it, or name its path in CHROMIUM.");
 }
 
@@ -63,6 +66,17 @@ async function addressRules(door: Door): Promise<string[]> {
   return (await Promise.all(rules)).flat();
 }
 
+async function launchChromium(door: Door): Promise<Browser> {
+  return chromium.launch({
+    executablePath: findBrowser(),
+    args: [
+      `--host-resolver-rules=${[...(await addressRules(door)), `MAP * 127.0.0.1:${door.port}`, "EXCLUDE localhost"]}`,
+      "--ignore-certificate-errors",
+      `--disable-features=${UNUSED_FEATURES}`,
+    ],
+  });
+}
+
 /** A browser in which every name leads to one port here, and the world that answers on that port for now. */
 export class BrowserSlot {
   private contexts: { context: BrowserContext; log: string[] }[] = [];
@@ -78,14 +92,7 @@ export class BrowserSlot {
   static async open(): Promise<BrowserSlot> {
     const stage: { world?: World } = {};
     const door = await openDoor("tls", (name) => stage.world?.hosts.get(name));
-    const browser = await chromium.launch({
-      executablePath: findChromium(),
-      args: [
-        `--host-resolver-rules=${[...(await addressRules(door)), `MAP * 127.0.0.1:${door.port}`, "EXCLUDE localhost"]}`,
-        "--ignore-certificate-errors",
-        `--disable-features=${UNUSED_FEATURES}`,
-      ],
-    });
+    const browser = inFirefox ? await launchFirefox(findBrowser(), door.port) : await launchChromium(door);
     return new BrowserSlot(browser, door, stage);
   }
 
@@ -106,22 +113,22 @@ export class BrowserSlot {
       ignoreHTTPSErrors: true,
       viewport: phone ? { width: 390, height: 844 } : { width: 1280, height: 800 },
       hasTouch: phone,
-      isMobile: phone,
       colorScheme: dark ? "dark" : "light",
-      permissions: ["clipboard-read", "clipboard-write"],
+      ...(!inFirefox && { isMobile: phone, permissions: ["clipboard-read", "clipboard-write"] }),
     });
     context.setDefaultTimeout(patience);
     const log: string[] = [];
     context.on("console", (message) => log.push(`${message.type()}: ${message.text()}`));
     context.on("weberror", (error) => {
       log.push(`uncaught: ${error.error().stack ?? error.error()}`);
-      this.uncaught.push(String(error.error()));
+      if (!inFirefox || hasStack(error.error())) this.uncaught.push(String(error.error()));
     });
     context.on("requestfailed", (request) =>
       log.push(`failed: ${request.method()} ${request.url()} ${request.failure()?.errorText}`),
     );
     // tsx puts calls of it into functions, also into those that run in the page.
     await context.addInitScript("globalThis.__name = (named) => named");
+    if (inFirefox) await context.addInitScript(fillAsTyped);
     await extension?.install(context);
     this.contexts.push({ context, log });
     return context.newPage();
@@ -139,9 +146,11 @@ export class BrowserSlot {
     this.stage.world = undefined;
   }
 
-  /** Names that the pages asked for and that the world does not play; Chromium's own calls home aside. */
+  /** Names that the pages asked for and that the world does not play; the browser's own calls home aside. */
   get strangers(): string[] {
-    return [...this.door.strangers].filter((name) => !/\.google(apis)?\.com$/.test(name));
+    return [...this.door.strangers].filter(
+      (name) => !/\.(google(apis)?|mozilla|firefox)\.(com|org|net)$/.test(name),
+    );
   }
 
   async close(): Promise<void> {
