@@ -5,6 +5,7 @@ import { formatCount } from "@/lib/number-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { FIELD_CLASSES } from "@/ui/controls/input";
 import { Popover, PopoverAnchor, PopoverContent } from "@/ui/controls/popover";
+import { belongsToInputMethod } from "@/ui/input-method";
 import { useIsMobile } from "@/ui/mobile-layout";
 import { inWrittenOrder } from "@/ui/source-text/written-order";
 import { FILE_FINDER_RESULT_LIMIT, type FileSearch, searchFiles, splitAtMatches } from "./search-files";
@@ -57,6 +58,7 @@ export function GoToFileFinder({
   };
   const pick = (entry: TreeListingEntry) => opening.open(entry, treeUrl(currentRef, entry.path));
   const onKeyDown = (event: KeyboardEvent) => {
+    if (belongsToInputMethod(event.nativeEvent)) return;
     if (event.key === "Escape") end();
     else if (event.key === "ArrowDown" || event.key === "ArrowUp") {
       event.preventDefault();

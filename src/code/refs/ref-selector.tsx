@@ -17,6 +17,7 @@ import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
+import { belongsToInputMethod } from "@/ui/input-method";
 import { useMobilePopoverPlacement } from "@/ui/mobile-layout";
 import { Name } from "@/ui/name";
 import { useGrowingCount } from "@/ui/use-growing-count";
@@ -164,6 +165,7 @@ function RefChoices({
   const onSelect = useCallback((ref: RefWithStatus) => latestChoose.current(ref), []);
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    if (belongsToInputMethod(event.nativeEvent)) return;
     if (event.key === "Enter" && event.target === searchField.current && meant) choose(meant);
     if (event.key !== "ArrowDown" && event.key !== "ArrowUp") return;
     event.preventDefault();
