@@ -14,7 +14,7 @@ export function standingRoles(view: Known): AnnouncementRoleAnalysis[] {
   return standingAnnouncements(view).map((announcement) => analyzeAnnouncementRoles(announcement));
 }
 
-export const leadsItself = ({ event, listedRoles }: AnnouncementRoleAnalysis) =>
+const leadsItself = ({ event, listedRoles }: AnnouncementRoleAnalysis) =>
   listedRoles.some(({ role, pubkey }) => role === "M" && pubkey === event.pubkey);
 
 /** Others who declare themselves the lead, and whom the copy or a member ever named: whoever has gone may name a crowd. */
