@@ -45,6 +45,20 @@ test("what others sent to a relay that somebody leaves is brought to the new one
   expect(sent()).toBe(1);
 });
 
+test("a relay that joins others gets what they have: one may be gone by the time that it is taken off the list", async () => {
+  const [dmitri, ben] = [person("dmitri"), person("ben")];
+  const pond = repoCoordinate(dmitri.pubkey, "pond");
+  const star = ben.sign({ kind: 7, tags: [["a", pond]] });
+  const [former, joined] = [await startRelay(star), await startRelay()];
+  const tags = [
+    ["d", "pond"],
+    ["relays", former.url, joined.url],
+  ];
+  await addEventsToLocalCache([dmitri.sign({ kind: 30617, tags })]);
+  await bringAlong(dmitri.pubkey, [pond], [former.url]);
+  expect(joined.relay.stored.has(star.id)).toBe(true);
+});
+
 test("a relay that is away when somebody leaves it is asked again", async () => {
   hurryTimers();
   const [noor, hiro] = [person("noor"), person("hiro")];
@@ -79,16 +93,18 @@ test("the deletion of an issue comes along with what was said on it", async () =
   await expect.poll(() => kinds().sort()).toEqual([1111, 5]);
 });
 
-test("what people did to their own items comes along when they publish elsewhere", async () => {
+test("what people did to their own items, and their stars, come along when they publish elsewhere", async () => {
   const elif = person("elif");
-  const [closing, note] = [
-    elif.sign({ kind: 1632, tags: [["e", "f".repeat(64), "", "root"]] }),
-    elif.sign({ kind: 1, content: "Good morning" }),
+  const closing = elif.sign({ kind: 1632, tags: [["e", "f".repeat(64), "", "root"]] });
+  const star = elif.sign({ kind: 7, content: "+", tags: [["k", "30617"]] });
+  const [left, joined] = [
+    await startRelay(closing, star, elif.sign({ kind: 1, content: "Good morning" })),
+    await startRelay(),
   ];
-  const [left, joined] = [await startRelay(closing, note), await startRelay()];
   await readOn(elif, joined.url);
   await bringAlong(elif.pubkey, [], [left.url]);
-  expect(joined.relay.stored.query([{}]).map(({ id }) => id)).toEqual([closing.id]);
+  const brought = joined.relay.stored.query([{}]).map(({ id }) => id);
+  expect(brought.sort()).toEqual([closing.id, star.id].sort());
 });
 
 test("all that counts for a repository comes along, of thousands only what its new relays lack", async () => {

@@ -54,8 +54,8 @@ function parseMoves(text: string): Move[] {
 }
 
 /**
- * New visitors ask the relays of today. Whoever leaves some, for themselves or for a repository, takes along what only those
- * have. Nobody has to wait for it.
+ * New visitors ask the relays of today. Whoever changes them, for themselves or for a repository, brings there what only those
+ * of before have. Nobody has to wait for it.
  */
 export async function bringAlong(
   pubkey: string,
@@ -87,17 +87,20 @@ function finish(move: Move): Promise<void> {
   });
 }
 
-/** Gives the relays that have to be asked again. */
+/** Gives the relays that were left and have to be asked again. */
 async function bringFrom({ pubkey, copies, before }: Move): Promise<readonly string[]> {
   const groups: readonly RelayGroupId[] =
     copies.length > 0 ? copies : [`outbox:${pubkey}`, `inbox:${pubkey}`];
   const places = unique((await Promise.all(groups.map(resolveRelayGroup))).flat());
   if (places.length === 0) return before;
-  const left = without(before, places);
-  if (left.length === 0) return [];
-  const courier = new Courier(left, places);
+  const joined = without(places, before);
+  // Most relays are left because they are gone. Whichever joins gets all that there is as long as the others can tell it.
+  const [from, to] = joined.length > 0 ? [before, joined] : [without(before, places), places];
+  if (from.length === 0) return [];
+  const courier = new Courier(from, to);
   await (copies.length > 0 ? bringRepository(courier, copies) : bringOwn(courier, pubkey));
-  return courier.hasDelivered ? courier.silent : left;
+  // Those that stay are asked by everybody.
+  return without(courier.hasDelivered ? courier.silent : from, places);
 }
 
 async function bringRepository(courier: Courier, copies: readonly RepoCoordinate[]): Promise<void> {

@@ -14,18 +14,18 @@ const SENT_AT_ONCE = 8;
 /** Relays ask for patience when somebody sends them thousands. */
 const PAUSES_MS = [0, 5_000, 30_000];
 
-/** Goes between relays that were left and those that took their place, and takes along what only the former have. */
+/** Goes from relays of before to those of today, and takes along what only the former have. */
 export class Courier {
   /** The former relays that haven't told all they have. */
   silent: readonly string[] = [];
   /** Whether the others have all that was found. */
   hasDelivered = true;
-  #left: readonly string[];
-  #places: readonly string[];
+  #from: readonly string[];
+  #to: readonly string[];
 
-  constructor(left: readonly string[], places: readonly string[]) {
-    this.#left = left;
-    this.#places = places;
+  constructor(from: readonly string[], to: readonly string[]) {
+    this.#from = from;
+    this.#to = to;
   }
 
   /** Gives what either side has for the filters, as far as the former relays have anything. */
@@ -33,12 +33,12 @@ export class Courier {
     filters: Filter[],
     isWanted: (event: NostrEvent) => boolean = () => true,
   ): Promise<readonly NostrEvent[]> {
-    const there = await readAll(this.#left, filters);
-    this.silent = [...this.silent, ...without(this.#left, [...there.toldBy])];
-    this.#left = without(this.#left, this.silent);
+    const there = await readAll(this.#from, filters);
+    this.silent = [...this.silent, ...without(this.#from, [...there.toldBy])];
+    this.#from = without(this.#from, this.silent);
     if (there.events.length === 0) return [];
-    const here = await readAll(this.#places, filters);
-    this.#places = [...here.toldBy];
+    const here = await readAll(this.#to, filters);
+    this.#to = [...here.toldBy];
 
     const known = new Set(here.events.map(({ id }) => id));
     const missing = there.events
@@ -48,7 +48,7 @@ export class Courier {
       isWanted(event) && isValidEvent(event) && !isPrivateEvent(event) && !deletionTombstones.check(event);
     // A few at a time: people go on with their work.
     for (const part of slicesOf(missing, SENT_AT_ONCE)) {
-      if (this.hasDelivered) this.hasDelivered = await deliver(part.filter(mayGoOn), this.#places);
+      if (this.hasDelivered) this.hasDelivered = await deliver(part.filter(mayGoOn), this.#to);
     }
     return [...here.events, ...missing];
   }

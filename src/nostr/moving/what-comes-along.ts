@@ -13,6 +13,7 @@ import {
   LABEL_KIND,
   PR_UPDATE_KIND,
   REACTION_KIND,
+  REPO_ANNOUNCEMENT_KIND,
   SOFTWARE_APPLICATION_KIND,
   SOFTWARE_ASSET_KIND,
   SOFTWARE_RELEASE_KIND,
@@ -40,6 +41,7 @@ export function filtersOfSigned(pubkey: string): Filter[] {
   return [
     { kinds: [...items, ...software, ...CI_REQUEST_KINDS], authors: [pubkey] },
     { kinds: [COMMENT_KIND], authors: [pubkey], "#K": GIT_ROOT_KINDS.map(String) },
+    { kinds: [REACTION_KIND], authors: [pubkey], "#k": [String(REPO_ANNOUNCEMENT_KIND)] }, // their stars
   ];
 }
 
