@@ -22,7 +22,7 @@ import { pageDrawn } from "@/lib/page-drawn";
 import { sameStringList, sortedUnique } from "@/lib/sets";
 import { slicesOf } from "@/lib/slices";
 import { eventStore } from "@/nostr/event-store";
-import { mailboxesAreSearched, watchOutboxesOf } from "@/nostr/loaders/find-mailboxes";
+import { alsoWherePublished, watchOutboxesOf } from "@/nostr/loaders/find-mailboxes";
 import { relayPool } from "@/nostr/relay-pool";
 import { observeRelayGroupUrls, RepoRelayGroupModel } from "@/nostr/repository-relay-group";
 import type { AdditiveFilterChunk } from "@/nostr/subscriptions/filter-chunks";
@@ -134,25 +134,14 @@ export function loadCoordinatorStatusAndControlEvents(
 
 const publisherQueries = new Map<string, Reading$>();
 
-/**
- * What maintainers asked of CI services is also where they publish, and only there when the repository has moved to other
- * relays. People list some that are long gone, so the repository's own tell whether anything was left unread.
- */
 function alsoFromPublishers(here$: Reading$, coordinates: Coordinates, maintainers: Pubkeys): Reading$ {
   if (coordinates.some(isPrivateCoordinate)) return here$;
   const owners = repositoryOwners(coordinates);
-  const elsewhere$ = getSharedQuery(publisherQueries, keyOf(coordinates, maintainers), () => {
-    const filters = [serviceControlsOf(coordinates, maintainers)];
-    const outboxes$ = watchOutboxesOf(owners);
-    return combineLatest([
-      readFromRelays(relayPool, outboxes$, filters, ciEventSink, { paginate: true }),
-      mailboxesAreSearched(owners),
-    ]).pipe(map(([reading, areSearched]) => (areSearched ? reading : "loading")));
-  });
-  return combineLatest([here$, elsewhere$]).pipe(
-    map(([here, elsewhere]) => (elsewhere === "loading" ? elsewhere : here)),
-    distinctUntilChanged(),
+  const filters = [serviceControlsOf(coordinates, maintainers)];
+  const elsewhere$ = getSharedQuery(publisherQueries, keyOf(coordinates, maintainers), () =>
+    readFromRelays(relayPool, watchOutboxesOf(owners), filters, ciEventSink, { paginate: true }),
   );
+  return alsoWherePublished(here$, elsewhere$, owners);
 }
 
 function serviceControlsOf(coordinates: Coordinates, maintainers: Pubkeys): Filter {

@@ -30,7 +30,7 @@ import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sameStringList, sortedSetKey, without } from "@/lib/sets";
 import { slicesOf } from "@/lib/slices";
 import { eventStore } from "@/nostr/event-store";
-import { mailboxesAreSearched } from "@/nostr/loaders/find-mailboxes";
+import { alsoWherePublished, mailboxesAreSearched } from "@/nostr/loaders/find-mailboxes";
 import { relayPool } from "@/nostr/relay-pool";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
 import { type EventSink, readFromRelays, withDevice } from "@/nostr/subscriptions/read-from-relays";
@@ -146,14 +146,11 @@ export function watchRepositoryReleases(
   const places$ = (isPrivate ? relays : watchReleaseRelays(relays, maintainers)).pipe(shared());
   const areAllPlacesKnown$ = isPrivate ? of(true) : mailboxesAreSearched(maintainers).pipe(shared());
   const filters = [applicationFilter(source)];
-  const applicationsReading$ = combineLatest([
-    readingOf(relays.pipe(map((urls) => ({ relays: urls, filters })))),
-    readingOf(places$.pipe(map((urls) => ({ relays: without(urls, relays.value), filters })))),
-    areAllPlacesKnown$,
-  ]).pipe(
-    // People list relays that are long gone: only the repository's own can leave open whether there is any software.
-    map(([here, elsewhere, areAllKnown]) => (areAllKnown && elsewhere !== "loading" ? here : "loading")),
-    distinctUntilChanged(),
+  const here$ = readingOf(relays.pipe(map((urls) => ({ relays: urls, filters }))));
+  const elsewhere$ = readingOf(
+    places$.pipe(map((urls) => ({ relays: without(urls, relays.value), filters }))),
+  );
+  const applicationsReading$ = (isPrivate ? here$ : alsoWherePublished(here$, elsewhere$, maintainers)).pipe(
     shared(),
   );
 

@@ -24,6 +24,7 @@ import { RELAY_LIST_KIND } from "@/events/event-kinds";
 import { type Mailboxes, readMailboxes } from "@/events/lists/mailboxes";
 import { unique } from "@/lib/sets";
 import { eventStore } from "../event-store";
+import type { Reading } from "../subscriptions/relay-progress";
 import { addressLoader } from "./address-loaders";
 
 /** The relay list as the store holds it, without asking any relay for it. */
@@ -68,6 +69,31 @@ export function mailboxesAreSearched(people: readonly string[]): Observable<bool
   );
   return combineLatest([of(true), ...searches]).pipe(
     map((ended) => ended.every(Boolean)),
+    distinctUntilChanged(),
+  );
+}
+
+/** People list relays that are long gone, and pages have something to say before those are given up. */
+const LONGEST_HOLD_UP_MS = 1500;
+
+/**
+ * The reading of a repository's own relays, which alone tell whether anything was left unread. What its people published is
+ * also where they publish, and only there when the repository has moved: that there is nothing is said a moment later.
+ */
+export function alsoWherePublished(
+  here$: Observable<Reading>,
+  elsewhere$: Observable<Reading>,
+  people: readonly string[],
+): Observable<Reading> {
+  const isAnswered$ = combineLatest([elsewhere$, mailboxesAreSearched(people)]).pipe(
+    filter(([elsewhere, areSearched]) => areSearched && elsewhere !== "loading"),
+  );
+  const isOver$ = merge(isAnswered$, timer(LONGEST_HOLD_UP_MS)).pipe(
+    map(() => true),
+    startWith(false),
+  );
+  return combineLatest([here$, isOver$]).pipe(
+    map(([here, isOver]) => (isOver ? here : "loading")),
     distinctUntilChanged(),
   );
 }
