@@ -312,6 +312,7 @@ export const journeys: Journeys = {
       await settings.click();
       assert.equal(await description.inputValue(), "Now with berries");
       await page.getByText("Save changes will publish 1 invitation together.").waitFor();
+      await page.getByText("Unsaved: Description, Maintainers").waitFor();
       await page.getByRole("link", { name: "Cancel" }).click();
       await page.waitForURL("**/about");
       await settings.click();

@@ -173,7 +173,12 @@ function SettingsForm(own: OwnRepository) {
               <KeptRefsText refs={refsToKeep} act="Saving" />
             </div>
           )}
-          <div className="flex flex-wrap justify-end gap-2">
+          <div className="flex flex-wrap items-center justify-end gap-2">
+            {unsaved.changedParts.length > 0 && (
+              <p className="w-full text-sm text-muted sm:w-auto sm:flex-1">
+                Unsaved: {unsaved.changedParts.join(", ")}
+              </p>
+            )}
             <Button variant="ghost" asChild>
               <Link to={`${basePath}/about`} onClick={editing.forget}>
                 Cancel

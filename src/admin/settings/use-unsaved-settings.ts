@@ -8,7 +8,13 @@ import { branchName } from "@/lib/ref-name";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { useDefaultBranch } from "@/repo/use-default-branch";
-import { announcementFields, changedFields, isInfrastructureComplete, settingsFormOf } from "./settings-form";
+import {
+  announcementFields,
+  changedFields,
+  FIELD_LABELS,
+  isInfrastructureComplete,
+  settingsFormOf,
+} from "./settings-form";
 import { stillToDo } from "./staged-roster";
 import type { SettingsEditing } from "./use-settings-editing";
 
@@ -33,7 +39,8 @@ export function useUnsavedSettings(
     ...form.otherGitServers,
   ]);
   const written = isOwnUpstream ? { ...form, upstream: saved.upstream } : form;
-  const hasNewFields = changedFields(saved, written).length > 0;
+  const newFields = changedFields(saved, written);
+  const hasNewFields = newFields.length > 0;
 
   const staged = useMemo(() => stillToDo(roster, repo), [roster, repo]);
   const hasNewRoster = staged.invited.length + staged.removed.length > 0;
@@ -69,6 +76,12 @@ export function useUnsavedSettings(
     headBranch,
     branch,
     isReady,
+    /** What is going to be saved, for people to read: some of it may be from an earlier visit, and far down the page. */
+    changedParts: [
+      ...newFields.map((field) => FIELD_LABELS[field]),
+      ...(hasNewBranch ? ["Default branch"] : []),
+      ...(hasNewRoster ? ["Maintainers"] : []),
+    ],
     changes: () => ({
       fields: hasNewFields ? announcementFields(announcement, form, repo.cloneUrls) : undefined,
       announcementId: announcement.id,
