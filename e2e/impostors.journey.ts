@@ -108,6 +108,9 @@ export const journeys: Journeys = {
 
     const page = await visitor({ extension: new ExtensionSigner(chioma) });
     await signIn(page);
+    await page.goto(`/${ada.npub}/hedgerow/actions/coordinators`);
+    const nameless = page.getByRole("listitem").filter({ hasText: "Offline" });
+    assert.equal((await nameless.innerText()).match(/npub1/g)?.length, 1); // it has no name beside its key
     await page.goto(`/${chioma.npub}/kettle/actions/coordinators`);
     const services = page.getByRole("listitem").filter({ hasText: "Windrow CI" });
     const own = world.ciCoordinator.relay.name;

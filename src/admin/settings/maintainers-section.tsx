@@ -344,7 +344,7 @@ function PeopleList({ label, pubkeys, dimmed = [], children }: PeopleListProps) 
         <li key={pubkey} className="flex min-h-11 flex-wrap items-center justify-end gap-x-2 py-1 pr-1 pl-3">
           <span className="flex min-h-9 min-w-0 flex-1 basis-28 flex-wrap items-center gap-x-2">
             <span className={`flex min-w-0 ${dimmed.includes(pubkey) ? "opacity-70" : ""}`}>
-              <UserLink pubkey={pubkey} />
+              <UserLink pubkey={pubkey} besideAddress />
             </span>
             <AddressOrKey pubkey={pubkey} className="text-sm" />
           </span>
@@ -412,7 +412,7 @@ function OpenInvitations({ repo }: { repo: RepositoryView }) {
       <ul className="space-y-2">
         {invitations.map(({ recipient, requesters, path }) => (
           <li key={recipient} className="flex min-w-0 flex-wrap items-center gap-x-3 gap-y-1">
-            <UserLink pubkey={recipient} />
+            <UserLink pubkey={recipient} besideAddress />
             <AddressOrKey pubkey={recipient} className="text-sm" />
             {path && <ExistingCopy path={path} />}
             {requesters.length > 0 && requesters.length < repo.confirmedMaintainers.length && (

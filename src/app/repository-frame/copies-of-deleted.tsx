@@ -79,8 +79,10 @@ export function CopiesOfDeleted({ pubkey, identifier }: CopiesOfDeletedProps) {
       <ul className="divide-y rounded-md border">
         {copies.slice(0, showsAll ? undefined : SHOWN_AT_FIRST).map(({ event }) => (
           <li key={event.pubkey} className="flex min-h-11 flex-wrap items-center gap-x-3 px-3 py-1 text-sm">
-            <UserLink pubkey={event.pubkey} />
-            <AddressOrKey pubkey={event.pubkey} />
+            <span className="flex min-w-0 flex-1 basis-28 flex-wrap items-center gap-x-3">
+              <UserLink pubkey={event.pubkey} besideAddress />
+              <AddressOrKey pubkey={event.pubkey} />
+            </span>
             <Link
               to={buildRepositoryPath(event.pubkey, identifier, getRepoRelays(event))}
               className="touch-target ml-auto text-accent hover:underline"

@@ -6,6 +6,9 @@ import { buildUserPath } from "@/links/person-identifier";
 export function CoordinatorChip({
   pubkey,
   ...look
-}: Pick<ComponentProps<typeof UserLink>, "pubkey" | "avatarSize" | "className" | "nameClassName">) {
+}: Pick<
+  ComponentProps<typeof UserLink>,
+  "pubkey" | "avatarSize" | "className" | "nameClassName" | "besideAddress"
+>) {
   return <UserLink pubkey={pubkey} profilePath={`/coordinator${buildUserPath(pubkey)}`} {...look} />;
 }

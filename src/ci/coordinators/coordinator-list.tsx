@@ -227,12 +227,12 @@ function CoordinatorRow({
       <UserAvatar pubkey={pubkey} noHoverCard />
       <Link
         to={coordinatorDetailPath(basePath, pubkey)}
-        className="min-w-0 truncate font-medium after:absolute after:inset-0"
+        className="flex min-w-0 flex-wrap items-center gap-x-3 after:absolute after:inset-0"
       >
         <span className="sr-only">Open coordinator </span>
-        <UserName pubkey={pubkey} noHoverCard />
+        <UserName pubkey={pubkey} noHoverCard besideAddress className="min-w-0 truncate font-medium" />
+        <AddressOrKey pubkey={pubkey} className="text-sm" />
       </Link>
-      <AddressOrKey pubkey={pubkey} className="text-sm" />
       <CiTrustBadge
         resolution={resolution}
         displayLabel={isRequested ? "Maintainer requested" : undefined}

@@ -127,7 +127,7 @@ function ServiceRequestButton({
   return (
     <div className="flex max-w-72 flex-col items-start gap-1.5">
       <p className="flex max-w-full flex-wrap items-baseline gap-x-1.5 text-sm">
-        <UserName pubkey={coordinatorPubkey} className="font-medium" />
+        <UserName pubkey={coordinatorPubkey} className="font-medium" besideAddress />
         <AddressOrKey pubkey={coordinatorPubkey} />
       </p>
       <Button

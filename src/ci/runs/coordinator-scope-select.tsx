@@ -86,7 +86,7 @@ function CoordinatorItem({
   return (
     <SelectItem value={pubkey} textValue={`${name} ${availabilityLabel}`}>
       <span className="flex flex-wrap items-center gap-x-1.5">
-        <UserLink pubkey={pubkey} avatarSize="xs" noLink />
+        <UserLink pubkey={pubkey} avatarSize="xs" noLink besideAddress />
         <AddressOrKey pubkey={pubkey} className="text-xs" />
       </span>
       <span className="block text-xs text-muted">

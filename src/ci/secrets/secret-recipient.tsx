@@ -12,7 +12,7 @@ export function SecretRecipient({ pubkey, trust }: { pubkey: string; trust: CiTr
   const doubt = doubtAbout(resolveServiceTrust(trust, pubkey));
   const recipient = (
     <p className="flex min-w-0 flex-wrap items-center gap-x-1.5 text-sm">
-      This goes to <CoordinatorChip pubkey={pubkey} avatarSize="xs" className="font-medium" />
+      This goes to <CoordinatorChip pubkey={pubkey} avatarSize="xs" className="font-medium" besideAddress />
       <AddressOrKey pubkey={pubkey} inFull />
     </p>
   );

@@ -7,18 +7,30 @@ import { PLACEHOLDER_NAME_CLASSES, useDisplayName } from "./use-display-name";
 import { usePrefetchProfile } from "./use-profile";
 import { UserAvatar } from "./user-avatar";
 
-interface UserNameProps {
+interface BesideAddress {
+  /** `AddressOrKey` stands beside it, and is enough for somebody without a name: their key would be there twice. */
+  besideAddress?: boolean;
+}
+
+interface UserNameProps extends BesideAddress {
   pubkey: string;
   className?: string;
   linkToProfile?: boolean;
   noHoverCard?: boolean;
 }
 
-export function UserName({ pubkey, className, linkToProfile = false, noHoverCard = false }: UserNameProps) {
+export function UserName({
+  pubkey,
+  className,
+  linkToProfile = false,
+  noHoverCard = false,
+  besideAddress = false,
+}: UserNameProps) {
   usePrefetchProfile(pubkey);
   const { name, isPlaceholder } = useDisplayName(pubkey);
   const path = useUserPath(pubkey);
   const classes = mergeClassNames(isPlaceholder && PLACEHOLDER_NAME_CLASSES, className);
+  if (besideAddress && isPlaceholder) return null;
   if (linkToProfile) {
     return (
       <ProfileHoverCard pubkey={pubkey} asChild>
@@ -48,7 +60,7 @@ export function UserName({ pubkey, className, linkToProfile = false, noHoverCard
   );
 }
 
-interface UserLinkProps {
+interface UserLinkProps extends BesideAddress {
   pubkey: string;
   className?: string;
   avatarSize?: AvatarSize;
@@ -69,10 +81,12 @@ export function UserLink({
   variant = "default",
   noLink = false,
   profilePath,
+  besideAddress = false,
 }: UserLinkProps) {
   const { name, isPlaceholder } = useDisplayName(pubkey);
   const userPath = useUserPath(pubkey);
   const inline = variant === "inline";
+  const isNamedBeside = besideAddress && isPlaceholder;
   const classes = mergeClassNames(
     inline
       ? "inline-flex max-w-full min-w-0 items-baseline gap-1 *:first:self-center"
@@ -87,16 +101,18 @@ export function UserLink({
         className={inline ? "size-3.5" : undefined}
         noHoverCard
       />
-      <span
-        translate="no"
-        className={mergeClassNames(
-          "min-w-0 truncate",
-          isPlaceholder && PLACEHOLDER_NAME_CLASSES,
-          nameClassName,
-        )}
-      >
-        {name}
-      </span>
+      {!isNamedBeside && (
+        <span
+          translate="no"
+          className={mergeClassNames(
+            "min-w-0 truncate",
+            isPlaceholder && PLACEHOLDER_NAME_CLASSES,
+            nameClassName,
+          )}
+        >
+          {name}
+        </span>
+      )}
     </>
   );
   return (
@@ -104,7 +120,11 @@ export function UserLink({
       {noLink ? (
         <span className={classes}>{content}</span>
       ) : (
-        <Link to={profilePath ?? userPath} className={mergeClassNames("hover:underline", classes)}>
+        <Link
+          to={profilePath ?? userPath}
+          aria-label={isNamedBeside ? name : undefined}
+          className={mergeClassNames("hover:underline", classes)}
+        >
           {content}
         </Link>
       )}

@@ -30,6 +30,23 @@ it("offers nearer people first, then those whose address is confirmed, and witho
   expect(rank(" ADA")).toEqual(["zada", "cleo", "ben", "ada", "copy"]);
 });
 
+it("offers who is called just what was typed, however many others have a confirmed address", () => {
+  const strangers = ["1", "2", "3", "4", "5", "6", "7", "8", "9"].map((letter) => `Ada ${letter}`);
+  const people = {
+    addressee: undefined,
+    priority: [],
+    gitFollows: new Set<string>(),
+    socialFollows: new Set<string>(),
+  };
+  const offered = rankUsers(
+    "ada",
+    { ...people, found: [...strangers, "Ada"], others: ["Ada"] },
+    (name) => ({ name }),
+    (name) => (name === "Ada" ? 2 : 1),
+  );
+  expect(offered.map(({ pubkey }) => pubkey)).toEqual([...strangers.slice(0, 7), "Ada"]);
+});
+
 it("offers for an address whom it names", () => {
   expect(rank("ada@people.example", "ada")).toEqual(["ada"]);
 });

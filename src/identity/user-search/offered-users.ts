@@ -1,12 +1,15 @@
 import type { Profile } from "@/events/profile";
 import { compareNames } from "@/lib/name-order";
 import { plainLetters } from "@/lib/plain-letters";
+import { unique } from "@/lib/sets";
 import { nameMatchTier } from "../people/name-matching";
 import { displayNameOf } from "../people/use-display-name";
 import type { Standing } from "../people/use-standing";
 
 /** So many people are offered while somebody types a name, as after "@". */
 export const MOST_USERS_SHOWN = 8;
+/** Kept for people who are called just what was typed: more letters don't bring them nearer. */
+const PLACES_FOR_NAMESAKES = 3;
 
 export interface UserSearchResult {
   pubkey: string;
@@ -35,7 +38,8 @@ export function normalizeSearchQuery(text: string): string {
 
 /**
  * Without a query, these are the people one is likely to mean; with one, those whose name or address holds it. Of those
- * whom one doesn't know, people with a confirmed address come first: the others may have copied their profile.
+ * whom one doesn't know, people with a confirmed address come first: the others may have copied their profile. They
+ * don't crowd out a colleague of just that name who has no address.
  */
 export function rankUsers(
   query: string,
@@ -45,18 +49,21 @@ export function rankUsers(
 ): UserSearchResult[] {
   const wanted = plainLetters(query).trim();
   const { addressee, priority, gitFollows, socialFollows, found, others } = people;
+  const matchOf = (pubkey: string) => {
+    const profile = profileOf(pubkey);
+    return profile && nameMatchTier(pubkey, profile, wanted);
+  };
   const meantAmong = (pubkeys: Iterable<string>) =>
-    Array.from(pubkeys).filter((pubkey) => {
-      const profile = profileOf(pubkey);
-      return wanted === "" || (profile && nameMatchTier(pubkey, profile, wanted) !== undefined);
-    });
+    Array.from(pubkeys).filter((pubkey) => wanted === "" || matchOf(pubkey) !== undefined);
   const tiers = [priority, gitFollows, socialFollows].map(meantAmong);
-  if (wanted !== "") {
-    const strangers = [found, others].map(meantAmong);
-    const confirmed = strangers.flat().filter((pubkey) => standingOf(pubkey) < 2);
-    tiers.unshift(addressee ? [addressee] : []);
-    tiers.push(confirmed, ...strangers);
-  }
+  const strangers = wanted === "" ? [] : [found, others].map(meantAmong);
+  const isConfirmed = (pubkey: string) => standingOf(pubkey) < 2;
+  const confirmed = strangers.flat().filter(isConfirmed);
+  const namesakes = unique(strangers.flat()).filter(
+    (pubkey) => !isConfirmed(pubkey) && matchOf(pubkey) === 0,
+  );
+  if (addressee) tiers.unshift([addressee]);
+  tiers.push(confirmed, namesakes, ...strangers);
   const seen = new Set<string>();
   const results: UserSearchResult[] = [];
   for (const tier of tiers) {
@@ -67,7 +74,8 @@ export function rankUsers(
       const name = displayNameOf(pubkey, profileOf(pubkey)).name.toLowerCase();
       matches.push({ pubkey, name, standing: standingOf(pubkey) });
     }
-    for (const { pubkey } of firstByName(matches, MOST_USERS_SHOWN - results.length)) {
+    const kept = tier === confirmed ? Math.min(namesakes.length, PLACES_FOR_NAMESAKES) : 0;
+    for (const { pubkey } of firstByName(matches, Math.max(0, MOST_USERS_SHOWN - results.length - kept))) {
       results.push({
         pubkey,
         isGitFollow: gitFollows.has(pubkey),

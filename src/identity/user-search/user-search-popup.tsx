@@ -1,10 +1,9 @@
 import { useEffect, useEffectEvent } from "react";
 import { AddressOrKey } from "@/identity/people/address-or-key";
 import { AvatarFollowBadges } from "@/identity/people/profile-picture";
-import { PLACEHOLDER_NAME_CLASSES, useDisplayName } from "@/identity/people/use-display-name";
+import { useDisplayName } from "@/identity/people/use-display-name";
 import { useProfilesBatch } from "@/identity/people/use-profile";
 import { UserAvatar } from "@/identity/people/user-avatar";
-import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { type SuggestionField, SuggestionPopover } from "@/ui/suggestion-popover";
 import { useSteadyRows } from "@/ui/use-steady-rows";
@@ -64,11 +63,7 @@ function FoundUser({ pubkey, isGitFollow, isSocialFollow }: UserSearchResult) {
         </AvatarFollowBadges>
       </span>
       <span className="min-w-0 flex-1">
-        <span
-          className={mergeClassNames("block truncate font-medium", isPlaceholder && PLACEHOLDER_NAME_CLASSES)}
-        >
-          {name}
-        </span>
+        {!isPlaceholder && <span className="block truncate font-medium">{name}</span>}
         <span className="flex items-center gap-1 text-xs">
           <AddressOrKey pubkey={pubkey} />
           {isSocialFollow && <Badge variant="secondary">Social follow</Badge>}
