@@ -1,5 +1,6 @@
 import { unixNow } from "@/lib/newest-first";
 import { confirmMutually } from "./confirmed-members";
+import { followLeads } from "./lead-maintainer";
 import type { AuthorRoleHistory, RoleHistory } from "./role-history";
 import { isMaintainerRole, type Role, roleKey, roleRecordStateAt } from "./role-record";
 import { commonSpans, type RoleSpan, spansOf } from "./role-spans";
@@ -45,18 +46,8 @@ function readListAt({ records, disputedKeys }: AuthorRoleHistory, time: number, 
 
 /** The maintainer from whom the others were authorised: the self-declared lead, or the start where none is named. */
 function leadFrom(start: string, listOf: ListOf): string | undefined {
-  const visited = new Set<string>();
-  let current = start;
-  while (!visited.has(current)) {
-    visited.add(current);
-    const { leads, maintainers } = listOf(current);
-    const [lead, ...others] = leads;
-    if (lead === undefined) return current === start && maintainers.has(current) ? current : undefined;
-    if (others.length > 0) return undefined;
-    if (lead === current) return current;
-    current = lead;
-  }
-  return undefined;
+  const { lead } = followLeads(start, (author) => [...listOf(author).leads]);
+  return lead !== undefined && listOf(lead).maintainers.has(lead) ? lead : undefined;
 }
 
 /** Who has named somebody of the team at any time. Others were merely invited, also where they name each other. */

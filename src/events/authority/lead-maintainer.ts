@@ -64,26 +64,32 @@ interface LeadChain {
   readonly last: string;
   /** Whom the last one names: itself, nobody, several people, or somebody from whom it would go on and on. */
   readonly targets: readonly string[];
+  /** Where this leads to: the last one, who names itself, or the start, where that names nobody. */
+  readonly lead: string | undefined;
 }
 
 /** The people met by going from each to the one whom it names as the lead. */
-export function followLeads(start: string, rolesOf: RolesOf): LeadChain {
+export function followLeads(start: string, targetsOf: (pubkey: string) => readonly string[]): LeadChain {
   const path = new Set([start]);
   for (let last = start; ; ) {
-    const targets = leadTargets(rolesOf(last));
-    const [target, ...others] = targets;
-    if (target === undefined || others.length > 0 || path.has(target) || path.size === MOST_PEOPLE)
-      return { path: [...path], last, targets };
+    const targets = targetsOf(last);
+    const [target = start, ...others] = targets;
+    if (targets.length !== 1 || path.has(target) || path.size === MOST_PEOPLE) {
+      const isEnd = others.length === 0 && target === last;
+      return { path: [...path], last, targets, lead: isEnd ? last : undefined };
+    }
     path.add(target);
     last = target;
   }
 }
 
+export const followLeadsIn = (start: string, rolesOf: RolesOf) =>
+  followLeads(start, (pubkey) => leadTargets(rolesOf(pubkey)));
+
 /** The maintainer from whom all others are confirmed: the start itself, or the self-declared lead it points to. */
 export function followLeadChain(start: string, rolesOf: RolesOf): string | undefined {
-  const { last, targets } = followLeads(start, rolesOf);
-  const endsHere = targets.length === 0 ? last === start : targets.length === 1 && targets[0] === last;
-  return endsHere && rolesOf(last)?.authorCannotMaintain === false ? last : undefined;
+  const { lead } = followLeadsIn(start, rolesOf);
+  return lead !== undefined && rolesOf(lead)?.authorCannotMaintain === false ? lead : undefined;
 }
 
 /** The confirmed maintainer whom most of the voters list, where no announcement names a lead. */
@@ -138,7 +144,7 @@ export function resolveLeadMaintainer(
   rolesOf: RolesOf,
   confirmed: ReadonlySet<string>,
 ): LeadResolution {
-  const { path, last, targets } = followLeads(selected, rolesOf);
+  const { path, last, targets } = followLeadsIn(selected, rolesOf);
   const first = rolesOf(selected);
   if (first && last === selected && targets.length === 0)
     return leadWithoutRecord(selected, first, rolesOf, confirmed);

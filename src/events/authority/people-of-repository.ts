@@ -1,7 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { analyzeAnnouncementRoles } from "./announcement-roles";
 import { confirmMaintainers, confirmModerators, findRoot } from "./confirmed-members";
-import { followLeads, MOST_PEOPLE } from "./lead-maintainer";
+import { followLeadsIn, MOST_PEOPLE } from "./lead-maintainer";
 
 /**
  * Whose announcements can matter for somebody's copy of a repository, at most 64: the leads it points to, the members,
@@ -21,7 +21,7 @@ export function peopleOfRepository(
     for (const pubkey of pubkeys) if (people.size < MOST_PEOPLE) people.add(pubkey);
   };
 
-  const { path } = followLeads(start, rolesOf);
+  const { path } = followLeadsIn(start, rolesOf);
   meet(path);
   const root = findRoot(start, rolesOf);
   const maintainers = new Set<string>();
