@@ -93,18 +93,20 @@ test("the deletion of an issue comes along with what was said on it", async () =
   await expect.poll(() => kinds().sort()).toEqual([1111, 5]);
 });
 
-test("what people did to their own items, and their stars, come along when they publish elsewhere", async () => {
+test("what people did to their own items, their stars, and what they took back come along when they publish elsewhere", async () => {
   const elif = person("elif");
   const closing = elif.sign({ kind: 1632, tags: [["e", "f".repeat(64), "", "root"]] });
   const star = elif.sign({ kind: 7, content: "+", tags: [["k", "30617"]] });
-  const [left, joined] = [
-    await startRelay(closing, star, elif.sign({ kind: 1, content: "Good morning" })),
-    await startRelay(),
-  ];
+  const mistake = elif.sign({ kind: 1632, tags: [["e", "a".repeat(64), "", "root"]] });
+  const deletion = elif.sign({ kind: 5, tags: [["e", mistake.id]] });
+  const [left, joined] = [await startRelay(closing, star), await startRelay()];
+  left.relay.stored.keepDeleted = true;
+  for (const event of [mistake, deletion, elif.sign({ kind: 1, content: "Good morning" })])
+    left.relay.publish(event);
   await readOn(elif, joined.url);
   await bringAlong(elif.pubkey, [], [left.url]);
   const brought = joined.relay.stored.query([{}]).map(({ id }) => id);
-  expect(brought.sort()).toEqual([closing.id, star.id].sort());
+  expect(brought.sort()).toEqual([closing.id, star.id, deletion.id].sort());
 });
 
 test("all that counts for a repository comes along, of thousands only what its new relays lack", async () => {

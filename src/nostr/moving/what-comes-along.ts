@@ -7,6 +7,7 @@ import {
   CI_SERVICE_REQUEST_KIND,
   COMMENT_KIND,
   COVER_NOTE_KIND,
+  DELETION_KIND,
   FOLLOWED_REPOSITORIES_KIND,
   GIT_REPLY_KIND,
   GIT_ROOT_KINDS,
@@ -36,6 +37,7 @@ export function filtersOfSigned(pubkey: string): Filter[] {
     LABEL_KIND,
     COVER_NOTE_KIND,
     GIT_REPLY_KIND,
+    DELETION_KIND, // or what they took back would count again
   ];
   const software = [SOFTWARE_APPLICATION_KIND, SOFTWARE_RELEASE_KIND, SOFTWARE_ASSET_KIND];
   return [
