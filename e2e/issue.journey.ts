@@ -318,6 +318,17 @@ export const journeys: Journeys = {
     await button(page, "Retry now").click();
     await status.getByText("Resolved").waitFor();
     await page.getByRole("article").nth(1).waitFor();
+
+    const [silent] = own;
+    assert(silent);
+    silent.conduct.endOfStoredAfter = "never"; // as one that is down for good
+    const unanswered = published(world, 1621).find(
+      ({ id }) =>
+        !world.relays.some((relay) => relay.stored.query([{ "#e": [id] }, { "#E": [id] }]).length > 0),
+    );
+    await page.goto(`${hedgerow}/issues/${unanswered?.id}`);
+    await page.getByText("No comments yet").waitFor();
+    await status.getByText("Open").waitFor();
   },
 
   "a comment on a private issue that its relay doesn't take is not lost, and nobody else hears of it": async (

@@ -55,7 +55,7 @@ export function ItemTimeline<Revision extends TimelineRevision = never>({
   if (entries.length === 0)
     return (
       <div className="rounded-lg border border-dashed px-4 py-8 text-center text-muted">
-        {reading === "read" ? emptyText : <UnreadDiscussion reading={reading} isEmpty />}
+        {isUntold(reading) ? <UnreadDiscussion reading={reading} isEmpty /> : emptyText}
       </div>
     );
 

@@ -1,6 +1,5 @@
 import { LoaderCircle } from "lucide-react";
 import { retryUnread } from "@/nostr/subscriptions/read-from-relays";
-import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryButton } from "@/ui/feedback/retry-controls";
 import { useIsLate } from "@/ui/use-is-late";
@@ -9,13 +8,7 @@ import { useIsLate } from "@/ui/use-is-late";
 const SLOW_MS = 800;
 
 /** In place of comments that may be there, or below those that are known while there may be more. */
-export function UnreadDiscussion({
-  reading,
-  isEmpty,
-}: {
-  reading: Exclude<Reading, "read">;
-  isEmpty: boolean;
-}) {
+export function UnreadDiscussion({ reading, isEmpty }: { reading: "loading" | "unread"; isEmpty: boolean }) {
   const isSlow = useIsLate(SLOW_MS);
   if (reading === "loading" && !isSlow) return isEmpty && <Skeleton className="mx-auto h-6 w-3/5" />;
   if (reading === "loading")
@@ -27,9 +20,7 @@ export function UnreadDiscussion({
     );
   return (
     <div role="status" className="flex flex-wrap items-center justify-center gap-x-3 gap-y-2 text-muted">
-      {reading === "unread"
-        ? `None of the repository's relays answered${isEmpty ? "" : ": there may be more"}`
-        : "No comments on the relays that answered"}
+      {`None of the repository's relays answered${isEmpty ? "" : ": there may be more"}`}
       <RetryButton onRetry={retryUnread} />
     </div>
   );

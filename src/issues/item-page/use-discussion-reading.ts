@@ -3,7 +3,7 @@ import { kindsWithLists } from "@/events/items/item-events";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { readFromRelays } from "@/nostr/subscriptions/read-from-relays";
-import type { Reading } from "@/nostr/subscriptions/relay-progress";
+import { type Reading, watchFirstAnswers } from "@/nostr/subscriptions/relay-progress";
 import type { ItemDetail } from "@/repo/items/item-detail";
 import { useRepoContext } from "@/repo/repo-context";
 
@@ -18,7 +18,7 @@ export function useDiscussionReading(itemId: string): Reading {
       { kinds: kindsWithLists("e"), "#e": [itemId] },
       { kinds: kindsWithLists("E"), "#E": [itemId] },
     ];
-    return readFromRelays(relayPool, repoRelayGroup, filters, eventStore);
+    return readFromRelays(relayPool, repoRelayGroup, filters, eventStore, { watch: watchFirstAnswers });
   }, [itemId, repoRelayGroup]);
   return reading ?? "loading";
 }

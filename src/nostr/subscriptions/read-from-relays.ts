@@ -29,6 +29,8 @@ export type EventSink = Pick<EventStore, "add">;
 export interface ReadOptions {
   /** Have each relay send all its pages. */
   paginate?: boolean;
+  /** What is told of the relays, when it isn't how far all of them were read. */
+  watch?: (progress: RelayProgress) => Observable<Reading>;
 }
 
 const retries$ = new Subject<void>();
@@ -44,10 +46,9 @@ export function readFromRelays(
   relays: readonly string[] | Observable<readonly string[]>,
   filters: Filter[],
   store: EventSink,
-  { paginate = false }: ReadOptions = {},
+  { paginate = false, watch = watchReading }: ReadOptions = {},
 ): Observable<Reading> {
   return defer(() => {
-    let latest: Reading = "loading";
     let progress = new RelayProgress();
     const ask = () => {
       progress = new RelayProgress();
@@ -56,17 +57,14 @@ export function readFromRelays(
         retryCount: Number.POSITIVE_INFINITY, // the page fills when a relay comes back
         progress,
       });
-      return readInto(store, events, progress);
+      return readInto(store, events, progress, watch);
     };
     return retries$.pipe(
-      filter(() => mayLackSome(latest)),
+      filter(() => mayLackSome(progress.reading)),
       tap(() => pool.connectNow(progress.relays.keys())),
       startWith(undefined),
       switchMap(ask),
       distinctUntilChanged(),
-      tap((reading) => {
-        latest = reading;
-      }),
     );
   });
 }
@@ -76,12 +74,13 @@ export function readInto(
   store: EventSink,
   events: Observable<NostrEvent>,
   progress: RelayProgress,
+  watch = watchReading,
 ): Observable<Reading> {
   const storing = events.pipe(
     tap((event) => store.add(event)),
     ignoreElements(),
   );
-  return merge(storing, watchReading(progress));
+  return merge(storing, watch(progress));
 }
 
 /** Brings what the device holds for the filters into the store; ends with the read, whether it worked or not. */

@@ -7,6 +7,7 @@ import {
   type Observable,
   Subject,
   startWith,
+  switchMap,
   take,
 } from "rxjs";
 import { normalizeRelayUrl } from "@/lib/relay-url";
@@ -201,6 +202,16 @@ export function watchReading(progress: RelayProgress): Observable<Reading> {
   return progress.changes$.pipe(
     startWith(undefined),
     map(() => progress.reading),
+    distinctUntilChanged(),
+  );
+}
+
+/** The same where the first relays that tell are enough: others may be down for good. It is never read "partly". */
+export function watchFirstAnswers(progress: RelayProgress): Observable<Reading> {
+  return whenAnswered(progress).pipe(
+    switchMap(() => progress.changes$.pipe(startWith(undefined))),
+    map(() => (progress.hasAnyTold ? "read" : progress.reading)),
+    startWith("loading" as const),
     distinctUntilChanged(),
   );
 }
