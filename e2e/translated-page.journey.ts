@@ -68,6 +68,10 @@ async function workInTranslated({ world, visitor }: Fixture, way: Way): Promise<
   await page.getByRole("button", { name: "src/feed.ts" }).click();
   await page.getByText(/^~A page without a date/).waitFor();
   assert.equal(await page.getByText("~import").count(), 0);
+  assert.doesNotMatch(
+    await page.getByRole("navigation", { name: "Repository", exact: true }).innerText(),
+    /~/,
+  );
 
   await page.goto("/notifications");
   for (const name of [/^~?Unread/, /^~?All/, /^~?Unread/])

@@ -66,7 +66,10 @@ function AccountAvatar({ pubkey, className }: { pubkey: string; className?: stri
 function AccountName({ pubkey, className }: { pubkey: string; className?: string }) {
   const { name, isPlaceholder } = useDisplayName(pubkey);
   return (
-    <span className={mergeClassNames("truncate", isPlaceholder && "font-mono text-muted", className)}>
+    <span
+      translate="no"
+      className={mergeClassNames("truncate", isPlaceholder && "font-mono text-muted", className)}
+    >
       {name}
     </span>
   );

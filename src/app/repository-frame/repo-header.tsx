@@ -44,7 +44,11 @@ function Breadcrumb({ pubkey, repoName, basePath, nip05 }: BreadcrumbProps) {
   const userPath = useUserPath(pubkey);
   const ownerName = ownerNameOf(pubkey, profile, nip05);
   return (
-    <nav aria-label="Repository" className="flex min-w-0 items-center gap-x-2 text-lg max-md:flex-wrap">
+    <nav
+      aria-label="Repository"
+      translate="no"
+      className="flex min-w-0 items-center gap-x-2 text-lg max-md:flex-wrap"
+    >
       <span className="flex max-w-full min-w-0 items-center gap-2">
         <UserAvatar pubkey={pubkey} size="sm" linkToProfile />
         <Link to={userPath} className="max-w-48 truncate text-muted hover:text-accent hover:underline">

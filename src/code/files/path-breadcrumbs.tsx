@@ -59,6 +59,7 @@ export function PathBreadcrumbs({
     <nav
       ref={line}
       aria-label="Path"
+      translate="no"
       className={mergeClassNames(
         "-m-1 flex min-w-0 flex-1 items-center overflow-x-auto overflow-y-hidden p-1 text-base whitespace-nowrap [scrollbar-width:none]",
         // Beside the other controls of a phone there is room for a word.

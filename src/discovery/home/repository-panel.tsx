@@ -135,7 +135,9 @@ function DashboardRepositoryRow({ repo, hideAuthor, onSelect }: DashboardReposit
           <span className="text-muted">/</span>
         </>
       )}
-      <span className="truncate font-medium">{repo.name}</span>
+      <span translate="no" className="truncate font-medium">
+        {repo.name}
+      </span>
       <PrivateMark repository={repo} />
     </Link>
   );

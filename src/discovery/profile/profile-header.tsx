@@ -47,7 +47,9 @@ export function ProfileHeader({ pubkey, name, profile, isLoading, isCiProvider }
               </>
             ) : (
               <>
-                <h1 className="line-clamp-3 text-2xl font-semibold wrap-anywhere">{name}</h1>
+                <h1 translate="no" className="line-clamp-3 text-2xl font-semibold wrap-anywhere">
+                  {name}
+                </h1>
                 {profile && <ProfileTexts pubkey={pubkey} profile={profile} name={name} />}
               </>
             )}

@@ -25,6 +25,7 @@ export function RepositoryCardLink({ repository, className }: FactProps & { clas
     <Link
       to={useRepositoryPathOf(repository)}
       draggable={false}
+      translate="no"
       className={mergeClassNames(
         "min-w-0 truncate font-semibold after:absolute after:inset-0 hover:text-accent",
         className,
