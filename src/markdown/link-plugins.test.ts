@@ -36,6 +36,8 @@ test.each([
   ["fixed in abc1234, not in DEF4567.", ["commit:abc1234 abc1234"]],
   [`deadbeef and ${hash}`, ["commit:deadbeef deadbeef", `commit:${hash} ${hash}`]],
   ["feedback, 反馈deadbeef馈, 1234567٣ and deadbeefé", []],
+  ["request 550e8400-e29b-41d4-a716-446655440000 took 0.1234567 s in main_1a2b3c4d.js", []],
+  ["abc1234..def5678.", ["commit:abc1234 abc1234", "commit:def5678 def5678"]],
   [`${hash}0 and abc123 and \`abc1234\` and\n\n    abc1234`, []],
   [`https://x.example/commit/${hash}`, [`https://x.example/commit/${hash} https://x.example/commit/${hash}`]],
   ["[see abc1234](https://x.example)", ["https://x.example see abc1234"]],

@@ -77,8 +77,8 @@ function bareMedia({ url, children: [text, ...others] }: Link): PhrasingContent 
   return isVideoURL(url) ? { type: "image", url, alt: VIDEO_ALT } : undefined;
 }
 
-/** Seven to forty lower-case hexadecimal digits on their own, and no part of a word such as "feedback". */
-const COMMIT_HASH_PATTERN = /(?<![\p{L}\p{M}\p{N}])[0-9a-f]{7,40}(?![\p{L}\p{M}\p{N}])/gu;
+/** Seven to forty lower-case hexadecimal digits on their own, and no part of a word, a number, a file's name or a UUID. */
+const COMMIT_HASH_PATTERN = /(?<![\p{L}\p{M}\p{N}][-._]?)[0-9a-f]{7,40}(?![-._]?[\p{L}\p{M}\p{N}])/gu;
 
 export function remarkCommitHashes() {
   return (tree: Nodes): void => replaceTexts(tree, ["link"], splitCommitHashes);
