@@ -214,6 +214,7 @@ export const journeys: Journeys = {
   },
 
   "somebody files an issue, which outlives a reload half written, and others see it at once": async ({
+    world,
     visitor,
   }) => {
     const reader = await visitor();
@@ -226,7 +227,9 @@ export const journeys: Journeys = {
     await otherWindow.getByRole("button", { name: "New Issue" }).waitFor();
     await page.getByRole("button", { name: "New Issue" }).click();
     await page.getByLabel("Title").fill("The menu forgets its place");
-    await page.getByRole("textbox", { name: "Description" }).fill("It happens with #menu entries");
+    await page
+      .getByRole("textbox", { name: "Description" })
+      .fill(`It happens with #menu entries\n${ben.npub}`);
     await page.reload();
     await page.getByRole("heading", { name: "New Issue" }).waitFor();
     await page.getByRole("button", { name: /^Cannot remove label menu/ }).waitFor();
@@ -239,5 +242,9 @@ export const journeys: Journeys = {
     );
     for (const other of [reader, otherWindow]) // a dialog in front of it would hide the link
       await other.getByRole("link", { name: "The menu forgets its place" }).waitFor();
+    const [issue] = world.graspServers.flatMap(({ relay }) =>
+      relay.stored.query([{ kinds: [1621], authors: [elif.pubkey], "#p": [ben.pubkey] }]),
+    );
+    assert.equal(issue?.content, `It happens with #menu entries\nnostr:${ben.npub}`);
   },
 };

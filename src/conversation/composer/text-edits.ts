@@ -36,9 +36,11 @@ export function replaceInText(
 
 /**
  * References are written with "nostr:", which nobody types. Those get it that have changed between the two places, but
- * not in code, whose end may not be written yet.
+ * not in code, whose end may not be written yet. Several lines at once may be a log, which is often made code after it was
+ * pasted: what is no code by the time it is sent gets it then.
  */
 export function prefixBareReferences(text: string, from: number, to: number): Replacement[] {
+  if (text.slice(from, to).includes("\n")) return [];
   const changed = Array.from(text.matchAll(BARE_NOSTR_ENTITY_PATTERN)).filter(
     ({ index, 0: reference }) => index <= to && index + reference.length >= from,
   );
@@ -71,20 +73,10 @@ export function insertOnOwnLine(text: string, at: number, piece: string): Replac
 export function typeInto(field: HTMLTextAreaElement, { start, end, text }: Replacement): void {
   if (!isWriting()) field.focus();
   field.setSelectionRange(start, end);
-  if (document.activeElement === field && writeAtFocus(text)) return;
+  // Outdated, but nothing else gets into the browser's history. It writes wherever the focus is.
+  if (document.activeElement === field && document.execCommand("insertText", false, text)) return;
   field.setRangeText(text, start, end, "end");
   field.dispatchEvent(new InputEvent("input", { bubbles: true }));
-}
-
-/** Outdated, but nothing else gets into the browser's history. */
-function writeAtFocus(text: string): boolean {
-  // As a text, a thousand lines take seconds: browsers lay out the field after each. As HTML, Safari drops a last break.
-  const isWrittenAsHtml = text.includes("\n") && !text.endsWith("\n");
-  const html = text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
-  return (
-    (isWrittenAsHtml && document.execCommand("insertHTML", false, html)) ||
-    document.execCommand("insertText", false, text)
-  );
 }
 
 /** The same for several places at once; the selection stays with its words. */

@@ -9,7 +9,11 @@ import { DraftSaveWarning } from "@/conversation/drafts/draft-save-warning";
 import { clearDraft } from "@/conversation/drafts/draft-store";
 import { useDraft } from "@/conversation/drafts/use-draft";
 import type { RepoCoordinate } from "@/events/coordinates";
-import { imetaTagsForContent, referenceTagsFromContent } from "@/events/discussion/content-tags";
+import {
+  imetaTagsForContent,
+  linkReferences,
+  referenceTagsFromContent,
+} from "@/events/discussion/content-tags";
 import { type ActionRunner, actionRunner } from "@/identity/accounts/action-runner";
 import { createAnonymousActionHub } from "@/identity/accounts/anonymous-action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
@@ -50,7 +54,7 @@ export function NewIssueForm({ repoCoords, draftScope, priorityPubkeys, setOpen 
     if (lacksLabel()) return;
     await sendOnce(async (sent, sentKey) => {
       const subject = textToSend(sent.subject);
-      const body = sent.body.trim() && textToSend(sent.body);
+      const body = sent.body.trim() && linkReferences(textToSend(sent.body));
       await runner.run(createIssueAction, repoCoords, subject, body, {
         labels: sent.labels.map(textToSend),
         contentTags: referenceTagsFromContent(body),
