@@ -419,7 +419,7 @@ export const journeys: Journeys = {
     const video = (text: string) => ({ name: "gate.mp4", mimeType: "video/mp4", buffer: Buffer.from(text) });
     await picker.setInputFiles(video("a screen"));
     await eventually(async () => assert.match(await field.inputValue(), /\.mp4/));
-    await picker.setInputFiles(video(`${" ".repeat(4_000_000 - 4)}+52.3731+004.8922/ Amsterdam`));
+    await picker.setInputFiles(video(`${" ".repeat(1_000_000 - 4)}+52.3731+004.8922/ Amsterdam`));
     await page.getByRole("alert").filter({ hasText: "may show where it was taken" }).waitFor();
     await expectAccessible(page);
     await page.getByRole("button", { name: "Don't attach" }).click();

@@ -121,7 +121,7 @@ function webpWithoutNotes(photo: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffe
 /** As phones write it ("+52.3731+004.8922/"), editing programs, and cameras that note their whole way. */
 const PLACE_IN_VIDEO = /[+-]\d\d\.\d+[+-]\d{3}\.\d|GPSLatitude|gpmd/;
 const LONGEST_PLACE = 50;
-const SLICE_BYTES = 4_000_000;
+const SLICE_BYTES = 1_000_000;
 
 /** Whoever attaches what they recorded of their screen has nothing to be asked. */
 export async function videoTellsPlace(video: Blob): Promise<boolean> {
