@@ -2,13 +2,14 @@ import { neventEncode } from "nostr-tools/nip19";
 import type { Page } from "playwright-core";
 import { MENTION_SEARCH_RELAY } from "../src/device/built-in-services";
 import { person } from "../world/people";
+import { RemoteSigner } from "../world/remote-signer";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys, notice } from "./journey";
 import { storedText } from "./secrecy";
-import { signIn } from "./sign-in";
+import { signIn, signInRemotely } from "./sign-in";
 
 const hedgerow = `/${person("ada").npub}/hedgerow`;
 
@@ -36,13 +37,11 @@ const dot = Buffer.from(
   "base64",
 );
 
-async function logOut(page: Page): Promise<void> {
-  await page
-    .getByRole("button", { name: /Ada Quill/ })
-    .first()
-    .click();
-  await page.getByRole("menuitem", { name: "Log out" }).click();
+async function chooseFromMenu(page: Page, active: RegExp, item: string): Promise<void> {
+  await page.getByRole("button", { name: active }).first().click();
+  await page.getByRole("menuitem", { name: item }).click();
 }
+const logOut = (page: Page) => chooseFromMenu(page, /Ada Quill/, "Log out");
 
 export const journeys: Journeys = {
   "half a sentence is there again after a reload, in another window, and after signing out and in": async ({
@@ -174,6 +173,31 @@ export const journeys: Journeys = {
     assert.equal(await begun.getByRole("textbox").inputValue(), "Since Monday\n\nAnd a mop");
   },
 
+  "who comes back to an account with a signer app signs at once, wherever the other one had signed in":
+    async ({ world, visitor }) => {
+      const { path, answers } = issueIn(world);
+      const [ada, ben] = [person("ada"), person("ben")];
+      const shared = world.relay("wss://nos.lol");
+      Object.assign(shared.conduct, { admits: "any key", guardedKinds: new Set([4]) });
+      const relayList = ada.sign({ kind: 10002, tags: [["r", "wss://nos.lol"]] });
+      for (const relay of world.relays) relay.publish(relayList);
+      const page = await visitor({ extension: new ExtensionSigner(ada) });
+      await signInRemotely(page, new RemoteSigner(ben, world, ["wss://nos.lol"]));
+      await chooseFromMenu(page, /Ben Achterberg/, "Add another account");
+      await page.getByRole("button", { name: "Log in with Extension" }).click();
+      await page.getByRole("dialog").waitFor({ state: "hidden" });
+      await page.goto(path);
+      const hasSignedIn = ({ text }: { text: string }) =>
+        text.startsWith('["AUTH"') && text.includes(ada.pubkey);
+      await eventually(() => assert(shared.frames.some(hasSignedIn)));
+
+      await chooseFromMenu(page, /Ada Quill/, "Ben Achterberg");
+      await fieldOf(page).fill("Signed on the phone");
+      await send(page);
+      const isSent = () => assert(answers().some(({ content }) => content === "Signed on the phone"));
+      await eventually(isSent, 15_000);
+    },
+
   "who chooses another account while their signer waits sends all of it under the first name": async ({
     world,
     visitor,
@@ -182,24 +206,20 @@ export const journeys: Journeys = {
     const [ada, ben] = [person("ada"), person("ben")];
     const signer = new ExtensionSigner(ada);
     const page = await visitor({ extension: signer });
-    const chooseFromMenu = async (active: RegExp, item: string) => {
-      await page.getByRole("button", { name: active }).first().click();
-      await page.getByRole("menuitem", { name: item }).click();
-    };
     await signIn(page);
-    await chooseFromMenu(/Ada Quill/, "Add another account");
+    await chooseFromMenu(page, /Ada Quill/, "Add another account");
     await page.getByRole("button", { name: "Secret Key" }).click();
     await page.getByLabel("Your secret key").fill(ben.nsec);
     await page.keyboard.press("Enter");
     await page.getByRole("dialog").waitFor({ state: "hidden" });
-    await chooseFromMenu(/Ben Achterberg/, "Ada Quill");
+    await chooseFromMenu(page, /Ben Achterberg/, "Ada Quill");
     await page.goto(path);
 
     await fieldOf(page).fill("Mended in main");
     signer.isAway = true;
     await page.getByRole("button", { name: "More comment actions" }).click();
     await page.getByRole("menuitem", { name: "Comment and resolve" }).click();
-    await chooseFromMenu(/Ada Quill/, "Ben Achterberg");
+    await chooseFromMenu(page, /Ada Quill/, "Ben Achterberg");
     await fieldOf(page).pressSequentially("Is it?");
     const signersOf = (kind: number) =>
       world.relays
@@ -207,16 +227,16 @@ export const journeys: Journeys = {
         .map(({ pubkey }) => pubkey);
     await page.getByRole("link", { name: "Back to issues" }).click();
     await page.goBack();
-    await chooseFromMenu(/Ben Achterberg/, "Ada Quill");
+    await chooseFromMenu(page, /Ben Achterberg/, "Ada Quill");
     await page.getByRole("button", { name: "Signing..." }).waitFor(); // it can't be sent twice
-    await chooseFromMenu(/Ada Quill/, "Ben Achterberg");
+    await chooseFromMenu(page, /Ada Quill/, "Ben Achterberg");
     signer.isAway = false;
     await eventually(() => assert.deepEqual([...new Set(signersOf(1631))], [ada.pubkey]));
     assert.equal(answers().find(({ content }) => content === "Mended in main")?.pubkey, ada.pubkey);
     await says(page, "Is it?");
 
     await page.goto(`${hedgerow}/issues`);
-    await chooseFromMenu(/Ben Achterberg/, "Ada Quill");
+    await chooseFromMenu(page, /Ben Achterberg/, "Ada Quill");
     const title = page.getByRole("dialog", { name: "New Issue" }).getByLabel("Title");
     await page.getByRole("button", { name: "New Issue" }).click();
     await title.fill("The gate squeaks");
@@ -224,7 +244,7 @@ export const journeys: Journeys = {
     await page.keyboard.press("Enter");
     await page.getByRole("button", { name: "Signing..." }).waitFor();
     await page.keyboard.press("Escape");
-    await chooseFromMenu(/Ada Quill/, "Ben Achterberg");
+    await chooseFromMenu(page, /Ada Quill/, "Ben Achterberg");
     await page.getByRole("button", { name: "New Issue" }).click();
     signer.isAway = false;
     await notice(page, "Issue created").waitFor();

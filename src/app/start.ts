@@ -15,7 +15,7 @@ import { eventStore, startEventStore } from "@/nostr/event-store";
 import { startLoadingMissingEvents } from "@/nostr/loaders/event-loaders";
 import { startOutbox } from "@/nostr/outbox/outbox";
 import { authenticateRelays } from "@/nostr/relay-authentication";
-import { relayPool, startRelayLiveness } from "@/nostr/relay-pool";
+import { ClientRelayPool, relayPool, startRelayLiveness } from "@/nostr/relay-pool";
 import { followActiveAccount } from "./account-sessions";
 import { App } from "./app-root";
 import { takeEarlyEvents } from "./early-questions/take-early-events";
@@ -49,7 +49,8 @@ tellOfRefusals();
 takeOverFormerDeliveries();
 void warnOfSlowClock();
 
-reachRemoteSignersThrough(relayPool);
+// Over connections of their own: the others end when another account is chosen, and a signer's answer comes only once.
+reachRemoteSignersThrough(new ClientRelayPool());
 // A repository that this device doesn't know may be private: no relay is asked for it before both of these have told
 // who is signed in. So neither may come later, or wait for anything.
 const accountsListed = restoreAndPersistAccounts(accounts, secretStorage);
