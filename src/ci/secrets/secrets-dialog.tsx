@@ -105,10 +105,13 @@ export function RepositorySecretsDialog({
         <DialogHeader>
           <DialogTitle>Repository secrets</DialogTitle>
           <DialogDescription asChild>
-            <div className="flex flex-wrap items-center gap-x-1.5 gap-y-1 max-sm:justify-center">
-              Send one atomic, end-to-end encrypted update to
-              <CoordinatorChip pubkey={coordinator.pubkey} />
-              <CiTrustBadge resolution={lookupCiTrustResolution(trust, coordinator.pubkey)} />
+            <div>
+              Send one atomic, end-to-end encrypted update to{" "}
+              <CoordinatorChip pubkey={coordinator.pubkey} className="align-middle" />{" "}
+              <CiTrustBadge
+                resolution={lookupCiTrustResolution(trust, coordinator.pubkey)}
+                className="align-middle"
+              />{" "}
               using its current one-time recipient.
             </div>
           </DialogDescription>
