@@ -15,7 +15,7 @@ import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
 import { openGitServers } from "@/git/access/open-git-servers";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
-import { readRefsAfterMove } from "@/git/push/refs-on-servers";
+import { findUnmovedBranches, readRefsAfterMove } from "@/git/push/refs-on-servers";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import type { SignerAccount } from "@/identity/accounts/use-signer-account";
 import { graspServiceEndpoint } from "@/lib/grasp-service-address";
@@ -182,13 +182,6 @@ async function planChange(
   return { known, plan, latest };
 }
 
-/** A merge that no git server took has left its branch where it was, though its state says otherwise. */
-function findUnmovedBranches(pool: GitServerPool | undefined): PlacedRef[] {
-  return Array.from(pool?.getState().authoritativeRefs ?? []).flatMap(([name, { commitId, isSubstitute }]) =>
-    isSubstitute ? { name, commitId } : [],
-  );
-}
-
 const lastOfEachName = (refs: readonly PlacedRef[]) => [
   ...new Map(refs.map((ref) => [ref.name, ref])).values(),
 ];
@@ -208,7 +201,7 @@ async function readBranchesToSign(
   const maySign = after.confirmedMaintainers.includes(account.pubkey);
   const restored = restoresBranches ? branchesToSign(plan)?.older : undefined;
   const state = restored ?? latest;
-  const unmoved = restored ? [] : findUnmovedBranches(pool);
+  const unmoved = restored || !pool ? [] : await findUnmovedBranches(pool);
   const refs = lastOfEachName([...(state ? getStateRefs(state) : []), ...unmoved]);
   const { kept } =
     maySign && !restored ? await readRefsAfterMove(known.view, latest, cloneUrls, openServers) : { kept: [] };

@@ -5,8 +5,8 @@ import { A, announcement, B, C, D, repositoryOf } from "@/events/authority/test-
 import { repoCoordinate } from "@/events/coordinates";
 import { RepositoryStateFactory } from "@/events/repository/state-event";
 import { sampleEvent } from "@/events/sample-event";
-import { openSampleServers } from "@/git/pool/sample-servers";
-import { readRefsAfterMove } from "@/git/push/refs-on-servers";
+import { openSampleServers, sampleServers } from "@/git/pool/sample-servers";
+import { findUnmovedBranches, readRefsAfterMove } from "@/git/push/refs-on-servers";
 import { isNewerEvent, unixNow } from "@/lib/newest-first";
 import type { RefName } from "@/lib/ref-name";
 import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
@@ -136,4 +136,17 @@ test("what only the git server of who joins has comes along, under another name 
     );
   expect(await broughtBeside("refs/heads/dev")).toEqual([{ name: "refs/heads/main", commitId: "2" }]);
   expect(await broughtBeside("refs/heads/main")).toEqual([{ name: "refs/heads/main-2", commitId: "2" }]);
+});
+
+test.each([
+  ["a merge that no git server took leaves its branch where it was", false],
+  ["a push that arrived after the page had missed it isn't taken back", true],
+])("%s", async (_, hasArrived) => {
+  const [before, pushed] = ["1".repeat(40), "2".repeat(40)] as const;
+  const lost = { commitId: before, signed: { commitId: pushed }, source: "git", isSubstitute: true } as const;
+  const pool = Object.assign(sampleServers({ hasCommit: () => hasArrived }, ["one"]), {
+    getState: () => ({ authoritativeRefs: new Map([["refs/heads/main", lost]]) }) as never,
+  });
+  const unmoved = hasArrived ? [] : [{ name: "refs/heads/main", commitId: before }];
+  expect(await findUnmovedBranches(pool)).toEqual(unmoved);
 });

@@ -6,6 +6,7 @@ import { isGraspCloneUrl } from "@/lib/grasp-clone-url";
 import { isBranchOrTag } from "@/lib/ref-name";
 import { objectIdOf } from "@/lib/ref-object";
 import { unique, without } from "@/lib/sets";
+import { isFullCommitId } from "../objects/commit-ids";
 import type { GitServerPool } from "../pool/git-server-pool";
 import { readRefsNow } from "./push-ref-update";
 import { isBuiltOn, type OpenServers, readRefsToKeep } from "./read-refs-to-keep";
@@ -64,6 +65,18 @@ export async function findOwnBranches(
     pool.probeOnNetwork(unique(differing.map(idOf)), signal),
   );
   return { differing, onlyThere: differing.filter((ref) => !found?.has(idOf(ref))) };
+}
+
+/** Where branches still are after merges that no git server took, though their state says otherwise. */
+export async function findUnmovedBranches(pool: GitServerPool): Promise<readonly PlacedRef[]> {
+  const shown = Array.from(pool.getState().authoritativeRefs).flatMap(
+    ([name, { commitId, signed, isSubstitute }]) =>
+      signed && isSubstitute ? { name, commitId, lost: signed.commitId.toLowerCase() } : [],
+  );
+  // A slow push may have arrived since the page looked, and would be taken back.
+  const ids = shown.map(({ lost }) => lost).filter(isFullCommitId);
+  const arrived = await pool.probeOnNetwork(ids, AbortSignal.timeout(ANSWERING_MS));
+  return shown.flatMap(({ lost, ...ref }) => (arrived.has(lost) ? [] : ref));
 }
 
 /** Where somebody's own git servers have a branch at several commits, the one that is built on the others; none if they parted. */
