@@ -41,7 +41,13 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
     if (isShown()) this.setState({ stage: "failed", error });
   }
 
-  private readonly handleReset = () => this.setState({ stage: "fine" });
+  private readonly handleReset = async () => {
+    const { state } = this;
+    const isMissingPart = state.stage === "failed" && isChunkLoadError(state.error);
+    // Firefox never fetches a part again on the same page once that has failed.
+    if (isMissingPart && (await isSiteInReach())) window.location.reload();
+    else this.setState({ stage: "fine" });
+  };
 
   override render(): ReactNode {
     const { state } = this;
