@@ -282,6 +282,13 @@ export const journeys: Journeys = {
     visitor,
   }) => {
     announceReedbed(world, [[ada, ben, chioma, elif], [ben], [chioma], [elif, ben]]);
+    // From the time when Ada was alone.
+    const tags = [
+      ["a", `30617:${ada.pubkey}:reedbed`],
+      ["subject", "Reeds grow into the path"],
+    ];
+    for (const relay of DEFAULT_GIT_INDEX_RELAYS)
+      world.relay(relay).publish(chioma.sign({ kind: 1621, created_at: now() - 70_000, tags }));
     const leading = await openOwnCopy(visitor, ben, "reedbed/settings/advanced");
     await chooseLead(leading, "You lead");
     await leading.getByText("Replacement published.").waitFor();
@@ -311,6 +318,9 @@ export const journeys: Journeys = {
     await chooseLead(following, "Ben Achterberg leads");
     await following.waitForURL(`**/${ben.npub}/reedbed/**`);
     await expectMaintainers(visitor, "Ben", "Elif");
+    const stranger = await visitor();
+    await stranger.goto(`${reedbed}/issues`);
+    await stranger.getByRole("link", { name: "Reeds grow into the path" }).waitFor();
   },
 
   "the lead deletes a repository, and a colleague carries it on until decisions count again": async ({

@@ -1,19 +1,32 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import type { RepoCoordinate } from "@/events/coordinates";
+import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { repositoriesOf } from "@/events/items/item-events";
+import { unique } from "@/lib/sets";
 import type { RepositoryView } from "./repository-view";
 
-// A repository goes by the coordinates of all its members: which these are, and what belongs to it by them.
+// A repository goes by the coordinates of all its members, and of who led it before: which these are, and what belongs to it.
 
 export function referencesAnyRepo(event: NostrEvent, coordinates: ReadonlySet<RepoCoordinate>): boolean {
   return repositoriesOf(event).some((coordinate) => coordinates.has(coordinate));
+}
+
+/** Whoever led the repository once, by the list of its lead: what was filed there came along with the lead. */
+function formerLeadCoordinates({
+  identifier,
+  leadResolution,
+  roleHistory,
+}: RepositoryView): RepoCoordinate[] {
+  const ofLead = roleHistory.authorHistories.find(({ author }) => author === leadResolution.leadMaintainer);
+  const leads = ofLead?.records.filter(({ role }) => role === "M") ?? [];
+  return leads.map(({ subject }) => repoCoordinate(subject, identifier));
 }
 
 /** Under which coordinates to look for the repository's issues, patches and pull requests. */
 export function repoQueryCoordinates(repository: RepositoryView): readonly RepoCoordinate[] {
   const { confirmedMemberCoordinates, selectedCoordinate } = repository;
   // A copy without members still leads to its own items.
-  return confirmedMemberCoordinates.length > 0 ? confirmedMemberCoordinates : [selectedCoordinate];
+  if (confirmedMemberCoordinates.length === 0) return [selectedCoordinate];
+  return unique([...confirmedMemberCoordinates, ...formerLeadCoordinates(repository)]);
 }
 
 /** Lists ask for each of thousands of items. */
