@@ -283,12 +283,11 @@ export const journeys: Journeys = {
   }) => {
     announceReedbed(world, [[ada, ben, chioma, elif], [ben], [chioma], [elif, ben]]);
     // From the time when Ada was alone.
-    const tags = [
-      ["a", `30617:${ada.pubkey}:reedbed`],
-      ["subject", "Reeds grow into the path"],
-    ];
-    for (const relay of DEFAULT_GIT_INDEX_RELAYS)
-      world.relay(relay).publish(chioma.sign({ kind: 1621, created_at: now() - 70_000, tags }));
+    const named = ["a", `30617:${ada.pubkey}:reedbed`];
+    const issue = { kind: 1621, tags: [named, ["subject", "Reeds grow into the path"]] };
+    for (const event of [issue, { kind: 7, content: "+", tags: [named] }])
+      for (const relay of DEFAULT_GIT_INDEX_RELAYS)
+        world.relay(relay).publish(chioma.sign({ ...event, created_at: now() - 70_000 }));
     const leading = await openOwnCopy(visitor, ben, "reedbed/settings/advanced");
     await chooseLead(leading, "You lead");
     await leading.getByText("Replacement published.").waitFor();
@@ -321,6 +320,7 @@ export const journeys: Journeys = {
     const stranger = await visitor();
     await stranger.goto(`${reedbed}/issues`);
     await stranger.getByRole("link", { name: "Reeds grow into the path" }).waitFor();
+    await stranger.getByRole("button", { name: "Stargazers: 1" }).waitFor();
   },
 
   "the lead deletes a repository, and a colleague carries it on until decisions count again": async ({

@@ -1,6 +1,7 @@
 import { LockKeyhole } from "lucide-react";
-import { type ComponentProps, memo } from "react";
+import { type ComponentProps, memo, useMemo } from "react";
 import { Link } from "react-router";
+import { starredAnnouncements } from "@/events/authority/repository-coordinates";
 import type { Profile } from "@/events/profile";
 import { useUserPath } from "@/identity/names/use-verified-nip05";
 import { AddressOrKey } from "@/identity/people/address-or-key";
@@ -107,6 +108,7 @@ export const RepoHeader = memo(function RepoHeader({
   const { basePath, repo, isPrivate } = tabs;
   const repoName = repo?.name ?? (isMissing ? identifier : undefined);
   const showsTopPage = subPage === "code" || subPage === "about";
+  const announcements = useMemo(() => (repo ? starredAnnouncements(repo) : []), [repo]);
   return (
     <div className="border-b">
       <div className="mx-auto max-w-[1280px] px-4">
@@ -125,14 +127,11 @@ export const RepoHeader = memo(function RepoHeader({
           {repo && !isPrivate && (
             // On a phone the row is left to the pages where people arrive.
             <div className={mergeClassNames("flex flex-wrap gap-2", !showsTopPage && "max-md:hidden")}>
-              <RepoZapButton
-                targetAnnouncement={ownAnnouncementOf(repo)}
-                allAnnouncements={repo.confirmedAnnouncements}
-              />
+              <RepoZapButton targetAnnouncement={ownAnnouncementOf(repo)} allAnnouncements={announcements} />
               <RepoFollowButton repoCoord={repo.selectedCoordinate} />
               <RepoStarButton
                 targetAnnouncement={ownAnnouncementOf(repo)}
-                allAnnouncements={repo.confirmedAnnouncements}
+                allAnnouncements={announcements}
                 repoCoords={repo.confirmedMemberCoordinates}
               />
             </div>

@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
+import { announcementCoordinate, type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { repositoriesOf } from "@/events/items/item-events";
 import { unique } from "@/lib/sets";
 import type { RepositoryView } from "./repository-view";
@@ -27,6 +27,14 @@ export function repoQueryCoordinates(repository: RepositoryView): readonly RepoC
   // A copy without members still leads to its own items.
   if (confirmedMemberCoordinates.length === 0) return [selectedCoordinate];
   return unique([...confirmedMemberCoordinates, ...formerLeadCoordinates(repository)]);
+}
+
+/** The copies whose stars and zaps are those of the repository. */
+export function starredAnnouncements(repository: RepositoryView): readonly NostrEvent[] {
+  const coordinates = repoQueryCoordinates(repository);
+  return repository.historicalAnnouncements.filter((announcement) =>
+    coordinates.includes(announcementCoordinate(announcement)),
+  );
 }
 
 /** Lists ask for each of thousands of items. */
