@@ -35,6 +35,7 @@ async function typeEverything(page: Page, issuePath: string): Promise<number[]> 
   await page.goto(issuePath);
   await page.getByRole("link", { name: /^Issues.*3,?333/ }).waitFor({ timeout: 120_000 });
   await page.waitForTimeout(3_000);
+  await page.requestGC(); // clearing away what loading left takes longer than any key, and comes at any time
   const field = page.getByRole("textbox", { name: "Comment", exact: true });
   const holds: number[] = [];
   for (const [before, typed] of Object.values(tasks)) {
