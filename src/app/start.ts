@@ -4,6 +4,7 @@ import { createRoot } from "react-dom/client";
 import { takeOverFormerDeliveries } from "@/admin/membership/former-deliveries";
 import { tellOfRefusals } from "@/delivery/refusal-notices";
 import { nativeShell } from "@/device/native-shell";
+import { abortTransactions } from "@/device/object-database";
 import { secretStorage } from "@/device/secret-storage";
 import { startTheme } from "@/device/theme";
 import { accounts } from "@/identity/accounts/accounts";
@@ -33,6 +34,7 @@ const ACCOUNTS_WAIT_MS = 1_000;
 const PAGE_WAIT_MS = 100;
 
 const leavePlace = holdPlace();
+addEventListener("pagehide", abortTransactions);
 startTheme();
 rememberPlaces();
 bearTranslation();

@@ -1,7 +1,7 @@
 import "fake-indexeddb/auto";
 import type { DBSchema } from "idb";
 import { expect, test } from "vitest";
-import { openObjectDatabase, sharedObjectDatabase } from "./object-database";
+import { abortTransactions, openObjectDatabase, sharedObjectDatabase } from "./object-database";
 
 interface Schema extends DBSchema {
   things: { key: string; value: string };
@@ -35,4 +35,15 @@ test("an old connection that won't go away is named as the reason", async () => 
   stubborn.close();
   const database = await openObjectDatabase<Schema>(options(2, "blocked"));
   expect(database.version).toBe(2);
+});
+
+test("what a page that is left was still writing holds up no other page", async () => {
+  const database = await openObjectDatabase<Schema>(options(1, "left"));
+  await database.put("things", "whole", "key");
+  const { store } = database.transaction("things", "readwrite");
+  const writeForever = (): Promise<unknown> => store.put("half", "key").then(writeForever);
+  const writing = writeForever();
+  abortTransactions();
+  await expect(writing).rejects.toThrow();
+  expect(await database.get("things", "key")).toBe("whole");
 });

@@ -1,4 +1,4 @@
-import { type DBSchema, type IDBPDatabase, openDB } from "idb";
+import { type DBSchema, type IDBPDatabase, openDB, unwrap, wrap } from "idb";
 
 interface ObjectDatabaseOptions<Schema extends DBSchema> {
   name: string;
@@ -23,6 +23,31 @@ export class DatabaseNotOpenYetError extends Error {
   }
 }
 
+const unfinished = new Set<IDBTransaction>();
+
+function rememberTransactions(database: IDBDatabase): void {
+  const begin = database.transaction.bind(database);
+  database.transaction = (...options) => {
+    const transaction = begin(...options);
+    unfinished.add(transaction);
+    const forget = () => unfinished.delete(transaction);
+    wrap(transaction).done.then(forget, forget);
+    return transaction;
+  };
+}
+
+/**
+ * For a page that is being left. Safari keeps it for the way back, with its transactions as they are, and every other page
+ * would wait for these. So they end as they do when a page is thrown away.
+ */
+export function abortTransactions(): void {
+  for (const transaction of unfinished) {
+    try {
+      transaction.abort();
+    } catch {} // it is being committed
+  }
+}
+
 /** Opens an object database; the caller closes it. */
 export function openObjectDatabase<Schema extends DBSchema>({
   name,
@@ -43,7 +68,10 @@ export function openObjectDatabase<Schema extends DBSchema>({
       // A window with a newer build wants to upgrade; it must not wait until this one is closed.
       database.addEventListener("versionchange", () => database.close());
       if (refused) database.close();
-      else resolve(database);
+      else {
+        rememberTransactions(unwrap(database));
+        resolve(database);
+      }
     }, reject);
   });
 }
