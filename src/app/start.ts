@@ -34,7 +34,7 @@ const ACCOUNTS_WAIT_MS = 1_000;
 const PAGE_WAIT_MS = 100;
 
 const leavePlace = holdPlace();
-addEventListener("pagehide", abortTransactions);
+addEventListener("pagehide", ({ persisted }) => persisted && abortTransactions());
 startTheme();
 rememberPlaces();
 bearTranslation();

@@ -37,8 +37,8 @@ function rememberTransactions(database: IDBDatabase): void {
 }
 
 /**
- * For a page that is being left. Safari keeps it for the way back, with its transactions as they are, and every other page
- * would wait for these. So they end as they do when a page is thrown away.
+ * For a page that is left and kept for the way back. Safari keeps its transactions as they are, and every other page would
+ * wait for these. So they end as they do when a page is thrown away.
  */
 export function abortTransactions(): void {
   for (const transaction of unfinished) {
