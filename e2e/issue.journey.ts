@@ -30,6 +30,25 @@ function issueCalled(world: World, title: string): NostrEvent {
   return issue;
 }
 
+/** Noor has that much to say about an issue. */
+function remarkOn(world: World, issue: NostrEvent, count: number): void {
+  const about = (name: string) => [
+    [name, issue.id, "", issue.pubkey],
+    [name === "E" ? "K" : "k", "1621"],
+    [name === "E" ? "P" : "p", issue.pubkey],
+  ];
+  for (let i = 0; i < count; i++) {
+    const content = `Remark ${i}. ${"It was so in Lisbon as well, and nobody there had an explanation for it. ".repeat(i % 5)}`;
+    const remark = person("noor").sign({
+      kind: 1111,
+      created_at: Math.floor(Date.now() / 1000) - 6000 + i,
+      content,
+      tags: [...about("E"), ...about("e")],
+    });
+    for (const relay of world.relays) if (relay !== world.privateGraspServer.relay) relay.publish(remark);
+  }
+}
+
 async function signedIn({ visitor }: Fixture, name: string): Promise<Page> {
   const page = await visitor({ extension: new ExtensionSigner(person(name)) });
   await signIn(page);
@@ -376,22 +395,7 @@ export const journeys: Journeys = {
     visitor,
   }) => {
     const noor = person("noor");
-    const issue = issueCalled(world, "Dates are off by one day west of Greenwich");
-    const about = (name: string) => [
-      [name, issue.id, "", issue.pubkey],
-      [name === "E" ? "K" : "k", "1621"],
-      [name === "E" ? "P" : "p", issue.pubkey],
-    ];
-    for (let i = 0; i < 60; i++) {
-      const content = `Remark ${i}. ${"It was so in Lisbon as well, and nobody there had an explanation for it. ".repeat(i % 5)}`;
-      const remark = noor.sign({
-        kind: 1111,
-        created_at: Math.floor(Date.now() / 1000) - 6000 + i,
-        content,
-        tags: [...about("E"), ...about("e")],
-      });
-      for (const relay of world.relays) if (relay !== world.privateGraspServer.relay) relay.publish(remark);
-    }
+    remarkOn(world, issueCalled(world, "Dates are off by one day west of Greenwich"), 60);
     const page = await visitor({ phone: true });
     await page.goto(`/${noor.npub}`);
     const link = page.getByRole("link", { name: /Remark 50\b/ });
@@ -425,6 +429,37 @@ export const journeys: Journeys = {
     await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))));
     assert.equal(await page.evaluate(() => window.scrollY), 0);
   },
+
+  "in a long discussion, what people did far above is as they left it, and the rest can still be found":
+    async (fixture) => {
+      const issue = issueCalled(fixture.world, "Dates are off by one day west of Greenwich");
+      remarkOn(fixture.world, issue, 200);
+      const page = await signedIn(fixture, "ben");
+      await page.goto(`${hedgerow}/issues/${issue.id}`);
+      const [first, second] = [comment(page, "Remark 0."), comment(page, "Remark 1.")];
+      await button(second, "Reply to comment").click();
+      const last = comment(page, "Remark 199.");
+      const topOf = (element: Locator) => element.evaluate((shown) => shown.getBoundingClientRect().top);
+      await eventually(async () => {
+        await page.evaluate(() => window.scrollTo(0, document.body.scrollHeight));
+        assert(await last.isVisible());
+      });
+      const place = await eventually(async () => {
+        const before = await topOf(last);
+        await page.waitForTimeout(300);
+        assert.equal(await topOf(last), before); // all is drawn
+        return before;
+      });
+
+      await eventually(async () => assert.equal(await first.count(), 0));
+      assert.equal(await page.getByText("Remark 0.").count(), 1);
+      assert.equal(await second.count(), 1);
+      assert.equal(await topOf(last), place);
+
+      await page.evaluate(() => window.scrollTo(0, 0));
+      await first.waitFor();
+      await second.getByRole("textbox").waitFor();
+    },
 
   "a stranger's endless name, title, labels and text take a few lines, until somebody asks for more": async ({
     world,

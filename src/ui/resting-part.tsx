@@ -1,34 +1,10 @@
 import { type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { mergeClassNames } from "./class-names";
 import { atUsualSize, rem } from "./rem";
+import { watchDistance } from "./shared-intersections";
 
-type Listener = (isNear: boolean, height: number) => void;
-
-const listeners = new WeakMap<Element, Listener>();
-let observer: IntersectionObserver | undefined;
-
-/** How far from the window parts are drawn already, so that people who scroll quickly don't catch them resting. */
-const NEAR_PX = 600;
-
-/** By itself: made where the first element is known, it would keep that one, and its page, in memory for good. */
-const makeObserver = () =>
-  new IntersectionObserver(
-    (entries) => {
-      for (const { target, isIntersecting, boundingClientRect } of entries)
-        listeners.get(target)?.(isIntersecting, boundingClientRect.height);
-    },
-    { rootMargin: `${NEAR_PX}px` },
-  );
-
-function watch(element: Element, listener: Listener): () => void {
-  observer ??= makeObserver();
-  listeners.set(element, listener);
-  observer.observe(element);
-  return () => {
-    listeners.delete(element);
-    observer?.unobserve(element);
-  };
-}
+/** So that people who scroll quickly don't catch parts resting. */
+const watch = watchDistance(600);
 
 /**
  * Stands for a text in a window of this width, where its rows wrap as they did. The text itself may be private, and must not
@@ -76,15 +52,18 @@ export function RestingPart({ text, height, rowHeight, className, children }: Re
     // Where people look from the start is drawn before anybody sees bare text.
     const { top, bottom } = element.getBoundingClientRect();
     if (bottom > 0 && top < window.innerHeight) setState((before) => ({ ...before, isNear: true }));
-    const unwatch = watch(element, (nowNear, drawnHeight) => {
-      if (!nowNear && element.contains(document.activeElement)) return; // the keyboard goes on from there
-      noteHeight(drawnHeight);
-      setState((before) => {
-        if (before.isNear === nowNear) return before;
-        // Rows are higher where they wrap: the part goes on taking the room that it took.
-        return { isNear: nowNear, stretch: nowNear ? before.stretch : atUsualSize(drawnHeight) / height };
-      });
-    });
+    const unwatch = watch(
+      element,
+      ({ isIntersecting: nowNear, boundingClientRect: { height: drawnHeight } }) => {
+        if (!nowNear && element.contains(document.activeElement)) return; // the keyboard goes on from there
+        noteHeight(drawnHeight);
+        setState((before) => {
+          if (before.isNear === nowNear) return before;
+          // Rows are higher where they wrap: the part goes on taking the room that it took.
+          return { isNear: nowNear, stretch: nowNear ? before.stretch : atUsualSize(drawnHeight) / height };
+        });
+      },
+    );
     return () => {
       noteLastHeight(element);
       unwatch();

@@ -23,7 +23,7 @@ import { useIsBuzzRepo } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { FoldedText } from "@/ui/folded-text";
-import { ListPart } from "@/ui/list-part";
+import { PassingPart } from "@/ui/passing-part";
 import { useAddressedEntry, useAnchorHighlight } from "@/ui/use-anchor-highlight";
 import { useFocusAfter } from "@/ui/use-focus-after";
 import { type CommentThreadContextValue, useCommentThread } from "./comment-thread-context";
@@ -59,18 +59,18 @@ function estimateHeight(text: string): number {
 
 /** What somebody wrote, with what others may do about it. In a long discussion only those near the reader are drawn. */
 export const CommentCard = memo(function CommentCard({ event, hideBanner = false }: CommentCardProps) {
-  const { focused } = useAddressedEntry(eventAnchorId(event.id));
+  const { focused, unread } = useAddressedEntry(eventAnchorId(event.id));
   return (
-    <ListPart
+    <PassingPart
       wanted={focused}
-      atOnce
+      stays={focused || unread}
       text={event.content}
       height={estimateHeight(event.content)}
       rowHeight={LINE_HEIGHT}
       className="px-3 wrap-anywhere md:px-4"
     >
       {() => <DrawnComment event={event} hideBanner={hideBanner} />}
-    </ListPart>
+    </PassingPart>
   );
 });
 

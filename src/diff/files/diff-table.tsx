@@ -11,7 +11,7 @@ import type { DiffRows } from "./diff-rows";
 import type { BlockTokens } from "./use-diff-tokens";
 
 const NO_ENDS = [undefined, undefined] as const;
-const DRAWN_BLOCKS = { first: 2, most: 40 };
+const DRAWN_BLOCKS = { first: 2, most: 20 };
 
 /** The changed lines of a file with their numbers, and what stands on the last selected one. */
 export function DiffTable({
