@@ -40,7 +40,7 @@ export function PassingPart({
   return (
     <ListPart key={left?.times} {...rest} height={left?.height ?? height} atOnce={left === undefined}>
       {() => (
-        <div ref={stays ? undefined : follow} onPointerDownCapture={touch} onKeyDownCapture={touch}>
+        <div ref={stays ? undefined : follow} onPointerDownCapture={touch} onFocusCapture={touch}>
           {children()}
         </div>
       )}

@@ -69,13 +69,29 @@ function describeProblem(problem: RebuildProblem, patchIndex: number, place: Pla
   }
 }
 
-/** Makes the commits of a series, the first on the given parent. The committer is each patch's own by default. */
-export async function applySeries(
+interface NewPlace {
+  /** Of the first commit. */
+  parent: string;
+  /** Each patch's own by default. */
+  committer?: GitIdentity;
+  place: Place;
+}
+
+/** Makes the commits of a series. */
+export function applySeries(
   patches: readonly PatchEvent[],
   files: SeriesFiles,
-  { parent, committer, place }: { parent: string; committer?: GitIdentity; place: Place },
+  target: NewPlace,
   signal: AbortSignal,
 ): Promise<AppliedSeries | PatchApplyFailure> {
+  return workInSlices(rebuildCommits(patches, files, target), signal);
+}
+
+function* rebuildCommits(
+  patches: readonly PatchEvent[],
+  files: SeriesFiles,
+  { parent, committer, place }: NewPlace,
+): Generator<void, AppliedSeries | PatchApplyFailure> {
   const applied: AppliedSeries = {
     objects: [],
     newTipCommitHash: parent,
@@ -85,8 +101,7 @@ export async function applySeries(
   // People are shown what a series makes of its base.
   const fit = place === "base" ? "near" : "sure";
   for (const [index, patch] of patches.entries()) {
-    const steps = rebuildCommit(patch, files, { parent: applied.newTipCommitHash, committer, fit });
-    const commit = await workInSlices(steps, signal);
+    const commit = yield* rebuildCommit(patch, files, { parent: applied.newTipCommitHash, committer, fit });
     if ("problem" in commit) return describeProblem(commit, index, place);
     applied.objects.push(...commit.objects);
     applied.treeHash = commit.treeHash;
