@@ -15,11 +15,14 @@ let turns = Promise.resolve();
  * page stays quick, and is quickly left. Where they did something, it stays as they left it.
  */
 export function PassingPart({
-  stays,
+  as: Element = "div",
+  stays = false,
+  wanted,
+  atOnce = false,
   height,
   children,
   ...rest
-}: Omit<ComponentProps<typeof ListPart>, "atOnce"> & { stays: boolean }) {
+}: ComponentProps<typeof ListPart> & { stays?: boolean }) {
   const [left, setLeft] = useState<{ times: number; height: number }>();
   const isTouched = useRef(false);
   const touch = () => {
@@ -38,11 +41,22 @@ export function PassingPart({
     });
   }, []);
   return (
-    <ListPart key={left?.times} {...rest} height={left?.height ?? height} atOnce={left === undefined}>
+    <ListPart
+      key={left?.times}
+      as={Element}
+      wanted={wanted}
+      {...rest}
+      height={left?.height ?? height}
+      atOnce={atOnce && left === undefined}
+    >
       {() => (
-        <div ref={stays ? undefined : follow} onPointerDownCapture={touch} onFocusCapture={touch}>
+        <Element
+          ref={stays || wanted ? undefined : follow}
+          onPointerDownCapture={touch}
+          onFocusCapture={touch}
+        >
           {children()}
-        </div>
+        </Element>
       )}
     </ListPart>
   );

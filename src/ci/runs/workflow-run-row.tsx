@@ -120,7 +120,7 @@ export const WorkflowRunRow = memo(function WorkflowRunRow({
     </>
   );
   return (
-    <li className="[contain-intrinsic-height:auto_3.5rem] max-sm:[contain-intrinsic-height:auto_6rem] [content-visibility:auto]">
+    <div className="[contain-intrinsic-height:auto_3.5rem] max-sm:[contain-intrinsic-height:auto_6rem] [content-visibility:auto]">
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: its last button does the same */}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: its last button does the same */}
       <div
@@ -198,7 +198,7 @@ export const WorkflowRunRow = memo(function WorkflowRunRow({
           <OpenRun run={run} isPending={status === "pending"} trust={trust} />
         </div>
       )}
-    </li>
+    </div>
   );
 });
 

@@ -19,8 +19,8 @@ import { useRepoContext } from "@/repo/repo-context";
 import { Button } from "@/ui/controls/button";
 import { SearchField } from "@/ui/controls/search-field";
 import { ListRowSkeleton } from "@/ui/controls/skeleton";
-import { ListPart } from "@/ui/list-part";
 import { Name } from "@/ui/name";
+import { PassingPart } from "@/ui/passing-part";
 import { useGrowingCount } from "@/ui/use-growing-count";
 import { CoordinatorScopeSelect } from "./coordinator-scope-select";
 import {
@@ -64,16 +64,17 @@ export function WorkflowRunsTable({
   const { repo } = useRepoContext();
   const [filters, setFilters] = useState(NO_FILTERS);
   const [query, setQuery] = useState("");
+  const shownQuery = useDeferredValue(query);
   const { relationships, coordinatorState, runsTrust: trust } = ciTrust;
   const entries = useMemo(() => runs && runEntries(runs, trust, relationships), [runs, trust, relationships]);
-  const { accepted, elsewhere, scoped } = useShownRuns(entries, filters, useDeferredValue(query), repo);
+  const { accepted, elsewhere, scoped } = useShownRuns(entries, filters, shownQuery, repo);
   // Before the relays have told what was asked of them, all coordinators look like strangers.
   const isTold = coordinatorState !== undefined && coordinatorState.reading !== "loading";
   const options = useMemo(
     () => (isTold && entries && coordinators ? coordinatorOptions(entries, coordinators) : []),
     [isTold, entries, coordinators],
   );
-  const choice = `${query} ${JSON.stringify(filters)}`;
+  const choice = `${shownQuery} ${JSON.stringify(filters)}`;
   const isFiltered = hasRunFilters(filters) || query !== "";
   const canChooseCoordinator =
     options.length > 1 || options.some(({ level }) => level === "unassociated") || filters.scope !== "all";
@@ -310,7 +311,7 @@ function RunRows({
   return (
     <ul className="divide-y">
       {entries.slice(0, drawn).map(({ run, requester }, position) => (
-        <ListPart
+        <PassingPart
           key={keys[position]}
           as="li"
           wanted={position < ROWS.first}
@@ -322,7 +323,7 @@ function RunRows({
           {() => (
             <WorkflowRunRow run={run} requester={requester} repo={repo} basePath={basePath} trust={trust} />
           )}
-        </ListPart>
+        </PassingPart>
       ))}
     </ul>
   );

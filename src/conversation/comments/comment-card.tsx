@@ -63,7 +63,8 @@ export const CommentCard = memo(function CommentCard({ event, hideBanner = false
   return (
     <PassingPart
       wanted={focused}
-      stays={focused || unread}
+      stays={unread}
+      atOnce
       text={event.content}
       height={estimateHeight(event.content)}
       rowHeight={LINE_HEIGHT}
