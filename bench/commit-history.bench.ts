@@ -12,7 +12,7 @@ export async function measure(): Promise<Figure[]> {
     await slot.enter();
     const page = await slot.visitor();
     await page.goto(`/${person("grace").npub}/archipelago/commits`);
-    const rows = page.getByRole("list", { name: "Commits" }).locator("> li");
+    const rows = page.getByRole("list", { name: "Commits" }).first().locator("> li");
     await rows.first().waitFor({ timeout: 30_000 });
     // Looking for them by their role would take the page longer than anything of its own.
     const countRows = () =>

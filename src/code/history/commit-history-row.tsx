@@ -61,7 +61,7 @@ export const CommitHistoryRow = memo(
     return (
       <li
         style={{ height: rem(height) }}
-        className="group relative flex items-center gap-2 px-3 [content-visibility:auto] hover:bg-raised max-md:active:bg-pressed"
+        className="group relative flex items-center gap-2 px-3 hover:bg-raised max-md:active:bg-pressed"
       >
         {graphRow && <CommitGraphCell row={graphRow} flip={graphFlip} height={height} />}
         {refLabels.length > 0 && <RefLabels labels={refLabels} />}
