@@ -52,6 +52,7 @@ async function measureList(
   await rows.first().waitFor({ timeout: 60_000 });
   const hold = await longestHold(page, () => scrollThrough(page));
   const { gitBytes, gitRequests } = traffic();
+  await page.addStyleTag({ content: "* { content-visibility: visible !important }" }); // or far rows had no text
   const texts = await rows.allInnerTexts();
   assert.equal(texts.length, length);
   const about = `the page of ${length} ${name.toLowerCase()}`;

@@ -13,7 +13,7 @@ import { sourceQuery } from "../explorer-source";
 import { type GitPage, useGitPage } from "../git-page-frame";
 import { DivergenceBadges } from "./divergence-badges";
 import { RefListPage, useRefList, useRowsInTurn } from "./ref-list-page";
-import { FullRefRow } from "./ref-row";
+import { FULL_REF_ROW_CLASSES, FullRefRow } from "./ref-row";
 import type { RefWithStatus } from "./ref-verification";
 import { useBranchDivergence, useBranchDivergences, useDefaultBranchHistory } from "./use-branch-divergence";
 
@@ -57,7 +57,7 @@ const BranchRow = memo(function BranchRow({
   const compare = (from: RefWithStatus, to: RefWithStatus) =>
     comparePath(basePath, from.linkName, to.linkName) + query;
   return (
-    <li ref={ref} className="relative hover:bg-raised">
+    <li ref={ref} className={`relative hover:bg-raised ${FULL_REF_ROW_CLASSES}`}>
       <FullRefRow
         item={branch}
         pool={pool}

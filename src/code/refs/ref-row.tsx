@@ -102,6 +102,9 @@ export const CompactRefRow = memo(function CompactRefRow({
   );
 });
 
+/** For the element around a `FullRefRow`: the browser leaves it out while it is out of view. */
+export const FULL_REF_ROW_CLASSES = "[contain-intrinsic-height:auto_4.2rem] [content-visibility:auto]";
+
 /**
  * One ref in the lists of branches and tags. The link takes the room of the nearest positioned element, and other
  * controls there stand above it.

@@ -7,7 +7,7 @@ import { Button } from "@/ui/controls/button";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryControls } from "@/ui/feedback/retry-controls";
-import { FullRefRow } from "./ref-row";
+import { FULL_REF_ROW_CLASSES, FullRefRow } from "./ref-row";
 import type { RefWithStatus } from "./ref-verification";
 import { splitTagSignature } from "./tag-signature";
 
@@ -68,7 +68,7 @@ export const TagRow = memo(function TagRow({
   const hasMessage = tagOid !== undefined && pool !== undefined;
   return (
     <Collapsible open={open} onOpenChange={setOpen} asChild>
-      <li>
+      <li className={FULL_REF_ROW_CLASSES}>
         <div className="relative flex items-center gap-2 pr-3 hover:bg-raised">
           <FullRefRow item={tag} pool={pool} href={href} />
           {hasMessage && (
