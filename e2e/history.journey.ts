@@ -20,10 +20,9 @@ async function repositoryOf(world: World): Promise<string> {
 const listedCommits = (page: Page) =>
   page
     .getByRole("list", { name: "Commits" })
-    .evaluate((list) => [
-      ...new Set(
-        [...list.querySelectorAll("a")].map((link) => link.getAttribute("href")?.split("/").pop() ?? ""),
-      ),
+    .getByRole("link")
+    .evaluateAll((links) => [
+      ...new Set(links.map((link) => link.getAttribute("href")?.split("/").pop() ?? "")),
     ]);
 
 /** What the page says of two refs, held against git. */
@@ -56,7 +55,7 @@ export const journeys: Journeys = {
     const repository = await repositoryOf(world);
     const page = await visitor();
     await page.goto(`/${thicket}/commits`);
-    await page.getByRole("list", { name: "Commits" }).waitFor();
+    await page.getByRole("list", { name: "Commits" }).first().waitFor();
     await expectAccessible(page);
     const expected = (await git(repository, ["rev-list", "main"])).split("\n");
     assert(expected.length > 120);
