@@ -109,8 +109,8 @@ export const journeys: Journeys = {
     });
     const paid = [300, 400].map((sats) => zapReceipt({ sender: "elif", sats }, issue, now));
     const { kind, tags } = zapReceipt({ sender: "mallory", sats: 2_100_000_000 }, issue, now);
-    for (const relay of world.relays)
-      for (const event of [issue, ...paid, person("mallory").sign({ kind, tags })]) relay.publish(event);
+    const forged = person("mallory").sign({ kind, tags });
+    for (const relay of world.relays) for (const event of [issue, ...paid, forged]) relay.publish(event);
 
     const page = await visitor({ extension: new ExtensionSigner(hiro) });
     await signIn(page);
