@@ -14,8 +14,8 @@ import {
 import { type ChangedFile, type FileDiff, filePath, knownPaths } from "../file-diff";
 import { useFilesBeingAnswered } from "../inline-comments/diff-comments";
 import { SavedCommentsOnOtherFiles } from "../inline-comments/saved-comments";
-import { DeferredFileDiff } from "./deferred-file-diff";
 import { FileDiffCard } from "./file-diff-card";
+import { FileDiffPlaceholder } from "./file-diff-placeholder";
 
 /** A file in its place in the list. */
 interface Entry {
@@ -124,7 +124,7 @@ export const DiffFileList = memo(function DiffFileList({
   const cardOf = ({ file, path, id }: Entry, place: number) => {
     const open = openPaths.has(path);
     const key = `${place} ${id}`; // a patch may tell of the same file twice
-    if (!("kind" in file)) return <DeferredFileDiff key={key} file={file} open={open} onToggle={toggle} />;
+    if (!("kind" in file)) return <FileDiffPlaceholder key={key} file={file} open={open} onToggle={toggle} />;
     return (
       <FileDiffCard
         key={key}

@@ -4,7 +4,7 @@ import { type ChangedFile, filePath } from "../file-diff";
 import { DiffFileHeader } from "./diff-file-header";
 
 /** The place of a file whose diff is still being made. */
-export const DeferredFileDiff = memo(function DeferredFileDiff({
+export const FileDiffPlaceholder = memo(function FileDiffPlaceholder({
   file,
   open,
   onToggle,
