@@ -238,6 +238,12 @@ export const journeys: Journeys = {
     visitor,
   }) => {
     const signer = new RemoteSigner(person("ben"), world, DEFAULT_NOSTR_CONNECT_RELAYS.slice(0, 1));
+    world.add("signer.example", {
+      request(_, response) {
+        signer.confirmationPage = undefined;
+        response.end("Confirmed");
+      },
+    });
     const page = await visitor();
     await page.addInitScript(() => Object.assign(window, { open: () => null }));
     await chooseRemoteSigner(page);
@@ -246,9 +252,8 @@ export const journeys: Journeys = {
     const confirm = async () => {
       const link = page.getByRole("link", { name: "Open signer.example" });
       await link.waitFor();
-      assert.equal(await link.getAttribute("href"), "https://signer.example/confirm");
       await expectAccessible(page);
-      signer.confirmationPage = undefined;
+      await link.click();
       await link.waitFor({ state: "detached" });
     };
     signer.confirmationPage = "https://signer.example/confirm";

@@ -38,7 +38,7 @@ export function discardWithUndo(key: string, onUndo = () => {}): void {
   };
   const notice = toast({
     title: "Text discarded",
-    action: { label: "Undo", controls: <ToastButton onClick={undo}>Undo</ToastButton> },
+    action: { controls: <ToastButton onClick={undo}>Undo</ToastButton> },
     duration: UNDO_SHOWN_MS,
     onGone() {
       sending.unsubscribe();

@@ -13,12 +13,10 @@ export async function openSignerPage(url: string): Promise<void> {
   if (!isHttpUrl(url)) throw new Error("The signer asked to open an address that is no web page.");
   // That page is the signer's: it must not get hold of this one.
   window.open(url, "auth", "noopener,width=400,height=600");
-  const label = `Open ${new URL(url).host}`;
   const shown = toast({
     title: "Confirm in your signer",
     description: "It asks for that on a page of its own.",
     action: {
-      label,
       controls: (
         <a
           href={url}
@@ -26,7 +24,7 @@ export async function openSignerPage(url: string): Promise<void> {
           rel="noopener noreferrer"
           className={buttonVariants({ className: "mt-2" })}
         >
-          {label}
+          Open {new URL(url).host}
         </a>
       ),
       isBelow: true,

@@ -71,7 +71,6 @@ export function showSignerNudge(nudge: SignerNudge): { dismiss: () => void } {
     title,
     description,
     action: {
-      label: "Skip",
       controls:
         reachable && isAndroid() ? (
           <ApproveInSignerActions onCancel={cancel} />
@@ -112,7 +111,6 @@ export function showStepOneDone(kind: number): void {
     description: `Encryption approved — now ${next} in your signer app.`,
     ...(isAndroid() && {
       action: {
-        label: "Approve in signer",
         controls: <ApproveInSignerActions onCancel={() => note.dismiss()} />,
         isBelow: true,
       },
@@ -131,13 +129,7 @@ function SkipButton({ label, onClick }: { label: string; onClick: () => void }) 
 }
 
 /** On Android: a way into the signer app that keeps the connection, then a way out of waiting. */
-function ApproveInSignerActions({
-  onCancel,
-  onApprove,
-}: {
-  onCancel: () => void;
-  onApprove?: () => void;
-}): ReactNode {
+function ApproveInSignerActions({ onCancel }: { onCancel: () => void }): ReactNode {
   const [waiting, setWaiting] = useState(false);
   return (
     <span className="flex flex-wrap items-center gap-2">
@@ -151,10 +143,7 @@ function ApproveInSignerActions({
         <a
           href="nostrsigner:"
           className={buttonVariants({ className: "mt-2 h-11" })}
-          onClick={() => {
-            setWaiting(true);
-            onApprove?.();
-          }}
+          onClick={() => setWaiting(true)}
         >
           Approve in signer
         </a>

@@ -37,8 +37,6 @@ export function Toast({ variant, className, ...rest }: ComponentProps<typeof Kit
   return <Kit.Root className={toastVariants({ variant, className })} {...rest} />;
 }
 
-export const ToastAction = Kit.Action;
-
 export function ToastClose({ className, ...rest }: ComponentProps<typeof Kit.Close>) {
   return (
     <Kit.Close

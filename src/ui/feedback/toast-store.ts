@@ -3,8 +3,6 @@ import type { ToastLook } from "../controls/toast";
 
 /** What people can do about a message. A press leaves the toast open. */
 export interface ToastAction {
-  /** Said along with the message by screen readers, which can't reach the controls as fast. */
-  label: string;
   controls: ReactNode;
   /** Under the text, for more than one button. */
   isBelow?: boolean;

@@ -3,7 +3,6 @@ import { createPortal } from "react-dom";
 import { mergeClassNames } from "../class-names";
 import {
   Toast,
-  ToastAction,
   ToastClose,
   ToastDescription,
   ToastProvider,
@@ -63,11 +62,7 @@ export function Toaster() {
   if (!shown) return null;
   const { id, title, description, action, container: _, onGone: __, ...rest } = shown;
   const inside = container?.isConnected ?? false;
-  const controls = action && (
-    <ToastAction asChild altText={action.label} onClick={(event) => event.preventDefault()}>
-      <div>{action.controls}</div>
-    </ToastAction>
-  );
+  const controls = action && <div>{action.controls}</div>;
   const list = (
     <div {...frame} data-toasts className="contents">
       <ToastProvider>

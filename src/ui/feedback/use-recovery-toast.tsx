@@ -58,7 +58,7 @@ export function useRecoveryToast() {
       ...fields,
       duration: Number.POSITIVE_INFINITY,
       container: openDialogElement(),
-      action: { label, controls: <RetryButton onRetry={retry} label={label} /> },
+      action: { controls: <RetryButton onRetry={retry} label={label} /> },
     });
     dismissLast.current = raised.dismiss;
     return raised;
