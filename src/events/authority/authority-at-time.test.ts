@@ -47,6 +47,36 @@ describe("who maintained the repository of A", () => {
       { 150: "A" },
     ],
     [
+      "but not D, whom only B brought in, whom A had removed and C kept",
+      [
+        announcement(A, "M A | m B 10 50 | m C"),
+        announcement(B, "M A 10 | m B 10 | m D 60"),
+        announcement(C, "M A | m B 10 | m C"),
+        announcement(D, "M A 60 | m D 60"),
+      ],
+      { 70: "AC" },
+    ],
+    [
+      "but not D, who led apart, though they listed C of the team",
+      [announcement(A, "M A | m C 20 30 | m D 0 40"), announcement(C, "m A"), announcement(D, "M D | m C")],
+      { 30: "A" },
+    ],
+    [
+      "B, who had followed D, whose copy is gone",
+      [announcement(A, "M A | m B | m D 10 30"), announcement(B, "M D")],
+      { 20: "AB" },
+    ],
+    [
+      "C, who names only D, who came later",
+      [announcement(A, "M A | m C | m D"), announcement(C, "M D 30"), announcement(D, "M D 20 | m A")],
+      { 10: "AC" },
+    ],
+    [
+      "C, who named B only later, who led then",
+      [announcement(A, "M B 0 40 | m C"), announcement(B, ""), announcement(C, "M B 30")],
+      { 20: "ABC" },
+    ],
+    [
       "everybody on lists without roles",
       [announcement(A, "maintainers B"), announcement(B, "maintainers A")],
       { 0: "AB" },
