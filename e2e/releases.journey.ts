@@ -236,8 +236,11 @@ export const journeys: Journeys = {
     await eventually(() => assert(world.relays.flatMap((relay) => relay.frames).length > asked));
   },
 
-  "links to the software of somebody who left the team say so": async ({ world, visitor }) => {
-    const [grace, jonas] = [person("grace"), person("jonas")];
+  "links to the software of somebody who left the team, or was only invited, say so": async ({
+    world,
+    visitor,
+  }) => {
+    const [grace, jonas, elif] = [person("grace"), person("jonas"), person("elif")];
     const newest = (filter: Filter) => {
       const found = world.relays.flatMap((relay) => relay.stored.query([filter]))[0];
       assert(found);
@@ -245,15 +248,15 @@ export const journeys: Journeys = {
     };
     const now = Math.floor(Date.now() / 1000);
     const { tags } = newest({ kinds: [30617], authors: [grace.pubkey], "#d": ["tidewater"] });
-    const without = grace.sign({
-      kind: 30617,
-      created_at: now,
-      tags: tags.map((tag) => {
-        if (tag[0] === "m" && tag[1] === jonas.pubkey) return [...tag, `${now}`];
-        return tag[0] === "maintainers" ? tag.filter((value) => value !== jonas.pubkey) : tag;
-      }),
+    const changed = tags.map((tag) => {
+      if (tag[0] === "m" && tag[1] === jonas.pubkey) return [...tag, `${now}`];
+      return tag[0] === "maintainers" ? tag.filter((value) => value !== jonas.pubkey) : tag;
     });
-    for (const relay of world.relays) relay.publish(without);
+    const invitation = ["m", elif.pubkey, `${now}`];
+    const team = grace.sign({ kind: 30617, created_at: now, tags: [...changed, invitation] });
+    const ofJonas = newest({ kinds: [30063], authors: [jonas.pubkey] });
+    const ofElif = elif.sign({ ...ofJonas, created_at: now });
+    for (const relay of world.relays) for (const event of [team, ofElif]) relay.publish(event);
     const page = await visitor();
     for (const [kind, place, what] of [
       [30063, "releases", "release"],
@@ -266,5 +269,7 @@ export const journeys: Journeys = {
       assert.equal(await page.getByRole("button", { name: "Retry now" }).count(), 0);
     }
     await expectAccessible(page);
+    await page.goto(`/${grace.npub}/tidewater/releases/${ofElif.id}`);
+    await page.getByText("doesn’t maintain this repository.").waitFor();
   },
 };

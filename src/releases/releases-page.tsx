@@ -1,6 +1,6 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useState } from "react";
-import { everyMaintainer } from "@/ci/trust/maintainer-requests";
+import { provenSpans } from "@/events/authority/authority-at-time";
 import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
 import { UserLink } from "@/identity/people/user-link";
 import { withVersionPrefix } from "@/lib/version-order";
@@ -104,8 +104,10 @@ function MissingRecord({ id, what, software }: { id: string; what: string; softw
           {isForeign ? (
             <p>
               This {what} is not offered here: its publisher <UserLink pubkey={publisher} variant="inline" />{" "}
-              {everyMaintainer(repo).includes(publisher) ? "no longer maintains" : "doesn’t maintain"} this
-              repository.
+              {provenSpans(repo.roleHistory, "m", publisher).length > 0
+                ? "no longer maintains"
+                : "doesn’t maintain"}{" "}
+              this repository.
             </p>
           ) : (
             <>

@@ -29,7 +29,7 @@ import {
   loadCoordinatorAvailabilityEvents,
   loadCoordinatorStatusAndControlEvents,
 } from "../ci-relay-queries";
-import { everyMaintainer } from "../trust/maintainer-requests";
+import { maintainersEverNamed } from "../trust/maintainer-requests";
 import { useStreamOf } from "../use-stream-of";
 import {
   findRepositoryCoordinators,
@@ -69,7 +69,7 @@ function watchCoordinatorState({
   roleHistory,
 }: RepositoryView): Observable<RepositoryCoordinatorState> {
   const repository = { coordinates, selectedCoordinate, maintainers, roleHistory };
-  const signers = everyMaintainer({ confirmedMaintainers: maintainers, roleHistory });
+  const signers = maintainersEverNamed({ confirmedMaintainers: maintainers, roleHistory });
   const readings = [
     loadCoordinatorAvailabilityEvents(coordinates, maintainers),
     coordinates.length > 0

@@ -15,7 +15,7 @@ import {
   loadCoordinatorStatusAndControlEvents,
   loadRepositoryCiEvents,
 } from "@/ci/ci-relay-queries";
-import { everyMaintainer } from "@/ci/trust/maintainer-requests";
+import { maintainersEverNamed } from "@/ci/trust/maintainer-requests";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { readCoordinatorAdvertisements, readRequestReadinessLists } from "@/events/ci/coordinator-records";
 import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
@@ -56,7 +56,7 @@ export function watchCiAvailability(repo: CiSubject, relays: LiveRelayGroup): Ob
       const services$ = loadCoordinatorStatusAndControlEvents(
         coordinates,
         selectedCoordinate,
-        everyMaintainer(repo),
+        maintainersEverNamed(repo),
       );
       return merge(of(true), merge(runs$, services$).pipe(ignoreElements()));
     }),

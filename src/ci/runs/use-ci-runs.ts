@@ -20,7 +20,7 @@ import {
 } from "rxjs";
 import { loadRepositoryCiEvents } from "@/ci/ci-relay-queries";
 import { findOperators } from "@/ci/trust/identity-verification";
-import { everyMaintainer, isRunFor } from "@/ci/trust/maintainer-requests";
+import { isRunFor, maintainersEverNamed } from "@/ci/trust/maintainer-requests";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { buildCiRuns, type CiRunGroup } from "@/events/ci/ci-run-groups";
 import { readServiceControls } from "@/events/ci/coordinator-records";
@@ -205,7 +205,7 @@ function loadCommitResults(
 function watchProjectServices(repo: RunRepository): Observable<readonly string[]> {
   const requests = {
     kinds: [CI_SERVICE_REQUEST_KIND],
-    authors: [...everyMaintainer(repo)],
+    authors: [...maintainersEverNamed(repo)],
     "#a": [...repo.confirmedMaintainerCoordinates],
   };
   const operators$ = from(repo.isPrivate ? [] : findOperators(repo.graspServerDomains));

@@ -48,7 +48,7 @@ export function isAlsoForOthers(run: CiRunGroup, repo: Authority): boolean {
   if (others.length === 0) return false;
   // Copies of those who have left, or haven't joined yet, are of the same repository.
   const name = decodeRepoCoordinate(own[0])?.identifier ?? "";
-  const copies = everyMaintainer(repo).map((pubkey) => repoCoordinate(pubkey, name));
+  const copies = maintainersEverNamed(repo).map((pubkey) => repoCoordinate(pubkey, name));
   return others.some((coordinate) => !copies.includes(coordinate));
 }
 
@@ -65,8 +65,8 @@ export function hadSay(
   return confirmedMaintainers.includes(pubkey) || times.some((at) => isMaintainerAt(roleHistory, pubkey, at));
 }
 
-/** Everybody whose wishes count or ever did. */
-export function everyMaintainer({
+/** Everybody whose wishes may count, or ever did: also who never answered an invitation. `hadSay` tells whose do. */
+export function maintainersEverNamed({
   confirmedMaintainers,
   roleHistory,
 }: Pick<Authority, "confirmedMaintainers" | "roleHistory">): readonly string[] {

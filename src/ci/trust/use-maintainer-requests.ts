@@ -24,9 +24,9 @@ import { useLastKnown } from "@/ui/use-last-known";
 import { useStreamOf } from "../use-stream-of";
 import {
   type Authority,
-  everyMaintainer,
   findMaintainerRequests,
   type MaintainerRequests,
+  maintainersEverNamed,
   NO_REQUESTS,
   requestsNamedByRuns,
 } from "./maintainer-requests";
@@ -45,7 +45,7 @@ export function useMaintainerRequests(
   runs: readonly CiRunGroup[] | undefined,
 ): FoundRequests {
   const named = useMemo(
-    () => (repo && runs ? requestsNamedByRuns(runs, everyMaintainer(repo)) : []),
+    () => (repo && runs ? requestsNamedByRuns(runs, maintainersEverNamed(repo)) : []),
     [repo, runs],
   );
   const key = useMemo(

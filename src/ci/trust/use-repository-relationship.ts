@@ -11,7 +11,7 @@ import { loadServiceControls } from "../ci-relay-queries";
 import { controlInForce, isControlFor } from "../coordinators/coordinator-state";
 import { useStreamOf } from "../use-stream-of";
 import { type CoordinatorRelationship, coordinatorRelationshipOf } from "./coordinator-relationships";
-import { everyMaintainer } from "./maintainer-requests";
+import { maintainersEverNamed } from "./maintainer-requests";
 
 /** What a repository's maintainers asked of one coordinator. */
 export interface RepositoryRelationship {
@@ -41,7 +41,7 @@ export function useRepositoryCoordinatorRelationship(
 
 function watchRelationship(repo: RepositoryView, coordinator: string): Observable<RepositoryRelationship> {
   const { confirmedMaintainerCoordinates: coordinates, confirmedMaintainers, relays } = repo;
-  const signers = everyMaintainer(repo);
+  const signers = maintainersEverNamed(repo);
   const isMaintained = coordinates.length > 0 && signers.length > 0;
   const reading$ = isMaintained ? loadServiceControls(coordinates, signers, relays) : of<Reading>("read");
   const controls = {
