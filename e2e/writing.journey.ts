@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import { neventEncode } from "nostr-tools/nip19";
 import type { Page } from "playwright-core";
 import { MENTION_SEARCH_RELAY } from "../src/device/built-in-services";
@@ -423,7 +424,7 @@ export const journeys: Journeys = {
     await eventually(async () => assert.match(await fieldOf(page).inputValue(), /^https:.*\.png$/));
   },
 
-  "nobody learns from a photo where it was taken, and people are asked only before a video tells": async ({
+  "nobody learns from a photo where it was taken, and people are asked only before a file may tell": async ({
     world,
     visitor,
   }) => {
@@ -439,10 +440,17 @@ export const journeys: Journeys = {
     const video = (text: string) => ({ name: "gate.mp4", mimeType: "video/mp4", buffer: Buffer.from(text) });
     await picker.setInputFiles(video("a screen"));
     await eventually(async () => assert.match(await field.inputValue(), /\.mp4/));
-    await picker.setInputFiles(video(`${" ".repeat(1_000_000 - 4)}+52.3731+004.8922/ Amsterdam`));
-    await page.getByRole("alert").filter({ hasText: "may show where it was taken" }).waitFor();
-    await expectAccessible(page);
-    await page.getByRole("button", { name: "Don't attach" }).click();
+    const unreadable = (bytes: Buffer) => ({ name: "gate.jpg", mimeType: "image/jpeg", buffer: bytes });
+    for (const file of [
+      video(`${" ".repeat(1_000_000 - 4)}+52.3731+004.8922/ Amsterdam`),
+      unreadable(Buffer.from("\0\0\0\x18ftypheic, as phones rename it. Amsterdam")),
+      unreadable((await readFile("src/nostr/blossom/photos-with-notes/gate.jpg")).subarray(0, 1200)),
+    ]) {
+      await picker.setInputFiles(file);
+      await page.getByRole("alert").filter({ hasText: "may show where it was taken" }).waitFor();
+      await expectAccessible(page);
+      await page.getByRole("button", { name: "Don't attach" }).click();
+    }
 
     const stored = [...world.blossomServers.values()].flatMap(({ blobs }) => [...blobs.values()]);
     assert(!stored.some(({ bytes }) => bytes.includes("Amsterdam")));

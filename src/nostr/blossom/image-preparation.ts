@@ -39,11 +39,12 @@ async function withoutNotes(file: File): Promise<File | undefined> {
   return DRAWINGS.test(file.type) ? file : undefined;
 }
 
-/** Whether people can learn from the uploaded file where it was taken: from a video, or a photo that this browser can't read. */
+const isVideo = (file: File) => file.type.startsWith("video/");
+
+/** Whether people can learn from the uploaded file where it was taken: from a video, or a photo that can't be read here. */
 export async function mayTellPlace(file: File): Promise<boolean> {
-  if (file.type.startsWith("video/")) return videoTellsPlace(file);
-  const isCleaned = DRAWINGS.test(file.type) || /^image\/(jpeg|png|webp)/.test(file.type);
-  return !isCleaned && !(await decodeImage(file));
+  if (isVideo(file)) return videoTellsPlace(file);
+  return !(await withoutNotes(file)) && !(await decodeImage(file));
 }
 
 /**
@@ -51,9 +52,10 @@ export async function mayTellPlace(file: File): Promise<boolean> {
  * camera has noted in it.
  */
 export async function downscaleImageForUpload(file: File): Promise<File> {
-  const image = await decodeImage(file);
-  if (!image) return file;
+  if (isVideo(file)) return file;
   const clean = await withoutNotes(file);
+  const image = await decodeImage(file);
+  if (!image) return clean ?? file;
   const scale = Math.min(1, MAX_IMAGE_SIDE / Math.max(image.width, image.height));
   const context =
     scale === 1 && clean
