@@ -79,6 +79,35 @@ export const journeys: Journeys = {
       }
     },
 
+  "who lists their private service's relay as their own gives nothing of it to the next one, whatever the device knows":
+    async ({ world, visitor }) => {
+      const service = world.privateGraspServer.relay.name;
+      const [club, home] = ["nos.lol", "new-home.example"].map((name) => world.relay(name));
+      assert(club && home);
+      const created_at = Math.floor(Date.now() / 1000) - 60;
+      const tags = [service, club.name].map((name) => ["r", `wss://${name}`]);
+      for (const relay of world.relays) {
+        relay.publish(ada.sign({ kind: 10002, created_at, tags }));
+        relay.publish(ada.sign({ kind: 10318, created_at })); // as if the signer hadn't decrypted it yet
+      }
+      const open = ben.sign({ kind: 1621, content: "Who has my boots?", tags: [["p", ada.pubkey]] });
+      club.publish(open);
+
+      const page = await visitor({ extension: new ExtensionSigner(ada) });
+      await signIn(page);
+      await page.goto("/settings");
+      const inboxes = page.getByRole("region", { name: "Inbox Relays" });
+      await inboxes.getByText(service).waitFor();
+      await inboxes.getByRole("textbox").fill(`wss://${home.name}`);
+      await inboxes.getByRole("button", { name: "Add" }).click();
+      await eventually(() => assert(home.stored.has(open.id))); // the newest comes last
+      const brought = home.stored.query([{ kinds: [1111, 1618, 1621, 1631, 1632] }]);
+      assert.deepEqual(
+        brought.map(({ content }) => content),
+        [open.content],
+      );
+    },
+
   "a member reads a private repository, and leaves nothing of it behind": async ({ world, visitor }) => {
     const { privateGraspServer } = world;
     const page = await visitor({ extension: new ExtensionSigner(ben) });

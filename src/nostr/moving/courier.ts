@@ -8,6 +8,10 @@ import { deletionTombstones, isValidEvent } from "../event-store";
 import { classifyPublishFailure } from "../outbox/publish-failure";
 import { publishToEachRelay } from "../outbox/publish-to-each-relay";
 import { askRelays, type RelayAnswers } from "../read-before-write/ask-relays";
+import { ClientRelayPool, relayPool } from "../relay-pool";
+
+/** Nobody signs in on these connections: what a relay tells only its members isn't for the next one. */
+const asStranger = new ClientRelayPool();
 
 const LONGEST_READING_MS = 30_000;
 const SENT_AT_ONCE = 8;
@@ -28,16 +32,16 @@ export class Courier {
     this.#to = to;
   }
 
-  /** Gives what either side has for the filters, as far as the former relays have anything. */
+  /** Gives what the former relays have for the filters. */
   async bring(
     filters: Filter[],
     isWanted: (event: NostrEvent) => boolean = () => true,
   ): Promise<readonly NostrEvent[]> {
-    const there = await readAll(this.#from, filters);
+    const there = await readAll(asStranger, this.#from, filters);
     this.silent = [...this.silent, ...without(this.#from, [...there.toldBy])];
     this.#from = without(this.#from, this.silent);
     if (there.events.length === 0) return [];
-    const here = await readAll(this.#to, filters);
+    const here = await readAll(relayPool, this.#to, filters);
     this.#to = [...here.toldBy];
 
     const known = new Set(here.events.map(({ id }) => id));
@@ -50,7 +54,7 @@ export class Courier {
     for (const part of slicesOf(missing, SENT_AT_ONCE)) {
       if (this.hasDelivered) this.hasDelivered = await deliver(part.filter(mayGoOn), this.#to);
     }
-    return [...here.events, ...missing];
+    return there.events;
   }
 }
 
@@ -75,6 +79,7 @@ async function isSettled(event: NostrEvent, relays: readonly string[]): Promise<
 
 /** Pages back to the first event, unless the filters say how many are enough. */
 async function readAll(
+  pool: ClientRelayPool,
   relays: readonly string[],
   filters: Filter[],
 ): Promise<Pick<RelayAnswers, "events" | "toldBy">> {
@@ -83,6 +88,7 @@ async function readAll(
     retryCount: 1,
     allPages: filters.every(({ limit }) => limit === undefined),
     isEnough: (told) => told.size === relays.length,
+    pool,
   });
   // The relay that somebody leaves may say anything, and it would go on to others in their name.
   return { events: events.filter((event) => validateEvent(event) && matchFilters(filters, event)), toldBy };

@@ -1,7 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
-import { relayPool } from "../relay-pool";
+import { type ClientRelayPool, relayPool } from "../relay-pool";
 import { resilientRequest } from "../subscriptions/many-relays-subscription";
 import { RelayProgress } from "../subscriptions/relay-progress";
 
@@ -20,13 +20,14 @@ interface AskOptions {
   /** Also what relays give only when they are asked for older events. */
   readonly allPages?: boolean;
   readonly isEnough: (toldBy: ReadonlySet<string>) => boolean;
+  readonly pool?: ClientRelayPool;
 }
 
 /** Asks once what nobody follows, such as whether a name is taken, until enough relays have told all they have. */
 export function askRelays(
   relays: readonly string[],
   filters: Filter[],
-  { deadline, retryCount, allPages = false, isEnough }: AskOptions,
+  { deadline, retryCount, allPages = false, isEnough, pool = relayPool }: AskOptions,
 ): Promise<RelayAnswers> {
   return new Promise((resolve) => {
     const events = new Map<string, NostrEvent>();
@@ -45,8 +46,8 @@ export function askRelays(
     };
     const timer = setTimeout(() => end("late"), Math.max(0, deadline - Date.now()));
     const asked = uniqueWebSocketRelayUrls(relays);
-    relayPool.connectNow(asked);
-    const request = resilientRequest(relayPool, asked, filters, {
+    pool.connectNow(asked);
+    const request = resilientRequest(pool, asked, filters, {
       retryCount,
       progress,
       paginate: allPages && "all",
