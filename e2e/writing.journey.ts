@@ -300,7 +300,8 @@ export const journeys: Journeys = {
       for (const relay of world.relays) relay.publish(noor.sign({ kind: 10002, tags: relays }));
       const repository = ["a", `30617:${person("ada").pubkey}:hedgerow`];
       const tags = [repository, ["subject", "The latch sticks"], ["p", noor.pubkey]];
-      world.relay(home).publish(person("ben").sign({ kind: 1621, content: "In the rain", tags }));
+      const passerBy = person("passer-by"); // who has no relay list
+      world.relay(home).publish(passerBy.sign({ kind: 1621, content: "In the rain", tags }));
 
       const page = await visitor({ extension: new ExtensionSigner(noor) });
       await page.addInitScript(
@@ -338,6 +339,12 @@ export const journeys: Journeys = {
         assert(!home.endsWith(name), "only who reads there would write there");
         assert(!text.includes("home-of-noor"), text);
       }
+      const { pubkey } = JSON.parse(sent()[0]?.text ?? "")[1];
+      const asked = world.relays.flatMap(({ frames }) => frames.filter(({ from }) => from === "client"));
+      assert.deepEqual(
+        asked.filter(({ text }) => text.startsWith('["REQ"') && text.includes(pubkey)),
+        [],
+      );
       await signIn(page);
       await page.goto("/outbox");
       await page.getByText("No published events yet").waitFor();

@@ -1,9 +1,7 @@
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import type { EventTemplate } from "applesauce-core/helpers/event";
-import { DEFAULT_EXTRA_RELAYS } from "@/device/built-in-services";
-import { extraRelaysSetting } from "@/device/settings";
 import { isWebSocketUrl } from "@/lib/relay-url";
-import { fixedRelayGroupId, type RelayGroupId } from "@/nostr/outbox/relay-group-id";
+import { anonymousAuthors } from "@/nostr/loaders/address-loaders";
 import { publishEvent } from "@/nostr/publish-event";
 import type { ActionRunner } from "./action-runner";
 
@@ -13,6 +11,7 @@ import type { ActionRunner } from "./action-runner";
  */
 export function createAnonymousActionHub(): ActionRunner {
   const account = PrivateKeyAccount.generateNew();
+  anonymousAuthors.add(account.pubkey);
   return {
     run: (action, ...args) =>
       action(...args)({
@@ -20,18 +19,10 @@ export function createAnonymousActionHub(): ActionRunner {
         sign: async (template) => account.signEvent(withoutRelays(template)),
         publish: (event, groups = []) => {
           const others = groups.filter((group) => group !== `outbox:${account.pubkey}`); // which nobody has heard of
-          return publishEvent(event, [...others, ...popularRelays()], { isAnonymous: true });
+          return publishEvent(event, [...others, "fallback-relays"], { isAnonymous: true });
         },
       }),
   };
-}
-
-/** Those of the fallback relays that others have as well. */
-function popularRelays(): RelayGroupId[] {
-  const group = fixedRelayGroupId(
-    extraRelaysSetting.value.filter((relay) => DEFAULT_EXTRA_RELAYS.includes(relay)),
-  );
-  return group ? [group] : [];
 }
 
 /** The relay that something was read from may be one that only the reader uses: it would be their signature. */

@@ -49,14 +49,19 @@ const announcementFromRelays = createAddressLoader(requestEvents, {
 });
 const addressFromRelaysQuickly = createAddressLoader(requestEvents, { ...addressOptions, bufferTime: 200 });
 
+/** Whoever asks for their profile before others have read them is their author. */
+export const anonymousAuthors = new Set<string>();
+
 /** Loads the current version of a replaceable event. The device may hold an outdated one, so relays are always asked. */
 export function addressLoader(pointer: LoadableAddressPointer): Observable<NostrEvent> {
+  if (anonymousAuthors.has(pointer.pubkey)) return EMPTY;
   const fromRelays = pointer.kind === REPO_ANNOUNCEMENT_KIND ? announcementFromRelays : addressFromRelays;
   return merge(pointer.cache === false ? EMPTY : addressFromCache(pointer), fromRelays(pointer));
 }
 
 /** The same for what someone is looking at: sent sooner, to fewer relays. */
 export function quickAddressLoader(pointer: LoadableAddressPointer): Observable<NostrEvent> {
+  if (anonymousAuthors.has(pointer.pubkey)) return EMPTY;
   return merge(
     pointer.cache === false ? EMPTY : addressFromCache(pointer),
     addressFromRelaysQuickly(pointer),

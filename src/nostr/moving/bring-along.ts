@@ -91,7 +91,7 @@ function finish(move: Move): Promise<void> {
 async function bringFrom({ pubkey, copies, before }: Move): Promise<readonly string[]> {
   const groups: readonly RelayGroupId[] =
     copies.length > 0 ? copies : [`outbox:${pubkey}`, `inbox:${pubkey}`];
-  const places = unique((await Promise.all(groups.map(resolveRelayGroup))).flat());
+  const places = unique((await Promise.all(groups.map((group) => resolveRelayGroup(group)))).flat());
   if (places.length === 0) return before;
   const joined = without(places, before);
   // Most relays are left because they are gone. Whichever joins gets all that there is as long as the others can tell it.

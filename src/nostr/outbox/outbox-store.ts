@@ -35,7 +35,7 @@ interface OutboxConnections {
   send: (relayUrl: string, item: OutboxItem) => Observable<{ ok: boolean; message?: string }>;
   /** Brings an event of private repositories to their relays, or fails. */
   publishPrivately: (event: NostrEvent, coordinates: readonly RepoCoordinate[]) => Promise<void>;
-  resolveGroup: (group: RelayGroupId) => Promise<readonly string[]>;
+  resolveGroup: (group: RelayGroupId, author: Pick<OutboxItem, "isAnonymous">) => Promise<readonly string[]>;
   /** Tells each time the device has a network again. */
   online$: Observable<unknown>;
   otherWindows$: Observable<WindowNews>;
@@ -231,10 +231,16 @@ export class OutboxStore {
     items: readonly OutboxItem[],
     isLookedUp: (group: RelayGroupId) => boolean = () => true,
   ): Promise<void> {
-    if (items.length === 0) return;
-    const urlsByGroup = await this.findRelays(
-      items.flatMap((item) => item.relayGroupDefs).filter(isLookedUp),
-    );
+    const alike = groupBy(items, ({ isAnonymous }) => isAnonymous).values();
+    await Promise.all(Array.from(alike, (some) => this.resolveAlike(some, isLookedUp)));
+  }
+
+  private async resolveAlike(
+    items: readonly [OutboxItem, ...OutboxItem[]],
+    isLookedUp: (group: RelayGroupId) => boolean,
+  ): Promise<void> {
+    const groups = items.flatMap((item) => item.relayGroupDefs).filter(isLookedUp);
+    const urlsByGroup = await this.findRelays(groups, items[0]);
     await Promise.all(
       items.map(async ({ id }) => {
         let known: OutboxRelayEntry[] = [];
@@ -248,9 +254,12 @@ export class OutboxStore {
     );
   }
 
-  private async findRelays(groups: readonly RelayGroupId[]): Promise<Map<RelayGroupId, string[]>> {
+  private async findRelays(
+    groups: readonly RelayGroupId[],
+    author: Pick<OutboxItem, "isAnonymous">,
+  ): Promise<Map<RelayGroupId, string[]>> {
     const found = unique(groups).map(async (group): Promise<[RelayGroupId, string[]]> => {
-      const urls = await this.connections.resolveGroup(group).catch(() => []);
+      const urls = await this.connections.resolveGroup(group, author).catch(() => []);
       return [group, uniqueWebSocketRelayUrls(urls)];
     });
     return new Map(await Promise.all(found));
@@ -312,7 +321,7 @@ export class OutboxStore {
   /** Without a network this was no try: then the next start brings another. */
   private async sendLastTime(item: OutboxItem): Promise<void> {
     if (!item.broadlySent) {
-      const { relays } = withResolvedGroups(item, await this.findRelays(item.relayGroupDefs));
+      const { relays } = withResolvedGroups(item, await this.findRelays(item.relayGroupDefs, item));
       const unanswered = relays.filter(({ status }) => status !== "success" && status !== "permanent");
       const answers = await Promise.all(
         unanswered.map(({ url }) =>

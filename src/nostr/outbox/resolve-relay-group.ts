@@ -1,6 +1,6 @@
 import type { Subscription } from "rxjs";
 import { distinctUntilChanged, map } from "rxjs";
-import { ACCOUNT_BOOTSTRAP_RELAYS } from "@/device/built-in-services";
+import { ACCOUNT_BOOTSTRAP_RELAYS, DEFAULT_EXTRA_RELAYS } from "@/device/built-in-services";
 import { getPrivateCoordinateRelays, isPrivateCoordinate } from "@/device/private-repository-registry";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
@@ -18,43 +18,52 @@ import {
 } from "../loaders/find-mailboxes";
 import { askRelays } from "../read-before-write/ask-relays";
 import { meetsRelayQuorum } from "../read-before-write/relay-quorum";
+import type { OutboxItem } from "./outbox-item";
 import type { OutboxStore } from "./outbox-store";
 import { type RelayGroupId, readRelayGroupId } from "./relay-group-id";
 
 /** The relays a group stands for at this moment; none when that can't be found out. */
-export async function resolveRelayGroup(id: RelayGroupId): Promise<readonly string[]> {
+export async function resolveRelayGroup(
+  id: RelayGroupId,
+  { isAnonymous }: Pick<OutboxItem, "isAnonymous"> = {},
+): Promise<readonly string[]> {
+  // Those that somebody has chosen for their device would tell who writes.
+  const fallbacks = isAnonymous ? DEFAULT_EXTRA_RELAYS : extraRelaysSetting.value;
   const group = readRelayGroupId(id);
   switch (group?.type) {
     case "outbox":
-      return mailboxRelays(group.pubkey, "outboxes");
+      return mailboxRelays(group.pubkey, "outboxes", fallbacks);
     case "inbox":
-      return mailboxRelays(group.pubkey, "inboxes");
+      return mailboxRelays(group.pubkey, "inboxes", fallbacks);
     case "repository":
       return repositoryRelays(group.coordinate);
     case "fixed":
       return group.relays;
     case "list":
-      return LISTED_RELAYS[group.name].value;
+      return group.name === "fallback-relays" ? fallbacks : LISTED_RELAYS[group.name].value;
     case undefined:
       return [];
   }
 }
 
 const LISTED_RELAYS = {
-  "fallback-relays": extraRelaysSetting,
   "index-relays": lookupRelaysSetting,
   "git-index": gitIndexRelaysSetting,
   "bootstrap-relays": { value: ACCOUNT_BOOTSTRAP_RELAYS },
 };
 
-async function mailboxRelays(pubkey: string, box: "inboxes" | "outboxes"): Promise<readonly string[]> {
+async function mailboxRelays(
+  pubkey: string,
+  box: "inboxes" | "outboxes",
+  fallbacks: readonly string[],
+): Promise<readonly string[]> {
   const known = await waitForMailboxes(pubkey);
   if (known) lookForNewerMailboxes(pubkey); // nobody waits for it: the outbox sends on to where they have moved
   const mailboxes = known ?? (await lookForRelayList(pubkey));
   if (mailboxes === "unknown") return [];
   const relays = mailboxes[box].slice(0, MAILBOX_RELAYS_PER_GROUP);
   // Who names none is read and written to on the fallback relays, as their own client does it.
-  return relays.length > 0 ? relays : extraRelaysSetting.value;
+  return relays.length > 0 ? relays : fallbacks;
 }
 
 const LONGEST_LOOK_MS = 5000;
