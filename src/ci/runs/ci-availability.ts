@@ -16,6 +16,7 @@ import {
   loadRepositoryCiEvents,
 } from "@/ci/ci-relay-queries";
 import { maintainersEverNamed } from "@/ci/trust/maintainer-requests";
+import { ciCoordinates } from "@/events/authority/repository-coordinates";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { readCoordinatorAdvertisements, readRequestReadinessLists } from "@/events/ci/coordinator-records";
 import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
@@ -31,19 +32,14 @@ import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription
 import { watchExpiringEvents } from "@/nostr/watch-stored-events";
 import { CI_REFRESH_INTERVAL_MS } from "./use-ci-runs";
 
-export type CiSubject = Pick<
-  RepositoryView,
-  "confirmedMaintainerCoordinates" | "confirmedMaintainers" | "selectedCoordinate" | "roleHistory"
->;
-
 /**
  * Whether the repository has CI: something ran for it, or a coordinator that is there would run it. While it has, what
  * the page of its runs is going to ask for is being asked already.
  */
-export function watchCiAvailability(repo: CiSubject, relays: LiveRelayGroup): Observable<boolean> {
+export function watchCiAvailability(repo: RepositoryView, relays: LiveRelayGroup): Observable<boolean> {
   const { confirmedMaintainerCoordinates: coordinates, selectedCoordinate } = repo;
   const owners = repositoryOwners(coordinates).sort();
-  const anyRun: Filter = { kinds: CI_RESULT_KINDS, "#a": [...coordinates], limit: 1 };
+  const anyRun: Filter = { kinds: CI_RESULT_KINDS, "#a": [...ciCoordinates(repo)], limit: 1 };
   const availability$ = combineLatest([
     watchExpiringEvents(eventStore, [anyRun], CI_REFRESH_INTERVAL_MS).pipe(map(({ length }) => length > 0)),
     watchWillingCoordinator(coordinates, owners),
@@ -52,7 +48,7 @@ export function watchCiAvailability(repo: CiSubject, relays: LiveRelayGroup): Ob
     distinctUntilChanged(),
     switchMap((isAvailable) => {
       if (!isAvailable) return of(false);
-      const runs$ = loadRepositoryCiEvents(coordinates, selectedCoordinate);
+      const runs$ = loadRepositoryCiEvents(ciCoordinates(repo), selectedCoordinate);
       const services$ = loadCoordinatorStatusAndControlEvents(
         coordinates,
         selectedCoordinate,

@@ -21,6 +21,7 @@ import {
 import { loadRepositoryCiEvents } from "@/ci/ci-relay-queries";
 import { findOperators } from "@/ci/trust/identity-verification";
 import { isRunFor, maintainersEverNamed } from "@/ci/trust/maintainer-requests";
+import { ciCoordinates } from "@/events/authority/repository-coordinates";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { buildCiRuns, type CiRunGroup } from "@/events/ci/ci-run-groups";
 import { readServiceControls } from "@/events/ci/coordinator-records";
@@ -37,22 +38,11 @@ import { watchExpiringEvents, watchStoredEvents } from "@/nostr/watch-stored-eve
 import { useRepoContext } from "@/repo/repo-context";
 import { type CiChecks, checksOf } from "./ci-checks";
 
-type RunRepository = Pick<
-  RepositoryView,
-  | "confirmedMaintainerCoordinates"
-  | "selectedCoordinate"
-  | "confirmedMaintainers"
-  | "roleHistory"
-  | "graspServerDomains"
-  | "relays"
-  | "isPrivate"
->;
-
 /** Progress that has run out leaves the lists without any news from a relay. */
 export const CI_REFRESH_INTERVAL_MS = 30_000;
 
 /** The runs that the stored events tell of, newest first. */
-function watchCiRuns(filter: Filter, repo: RunRepository): Observable<readonly CiRunGroup[]> {
+function watchCiRuns(filter: Filter, repo: RepositoryView): Observable<readonly CiRunGroup[]> {
   return watchExpiringEvents(
     eventStore,
     [{ ...filter, kinds: CI_RESULT_KINDS }],
@@ -67,12 +57,12 @@ function watchCiRuns(filter: Filter, repo: RunRepository): Observable<readonly C
 }
 
 /** Where the answers may come from: only a private repository looks at that. */
-function sourcesKey({ isPrivate, relays }: RunRepository): string | undefined {
+function sourcesKey({ isPrivate, relays }: RepositoryView): string | undefined {
   return isPrivate ? sortedSetKey(relays) : undefined;
 }
 
 /** A private repository shares commits with public ones, about which anybody may publish anything. */
-function isFromRelaysOf(event: NostrEvent, { relays }: RunRepository): boolean {
+function isFromRelaysOf(event: NostrEvent, { relays }: RepositoryView): boolean {
   const own = relays.map(normalizeRelayUrl);
   return Array.from(getSeenRelays(event) ?? []).some((relay) => own.includes(normalizeRelayUrl(relay)));
 }
@@ -202,11 +192,11 @@ function loadCommitResults(
  * Whose runs nobody may drown: the CI services that the maintainers ever asked to work for the repository, as far as the
  * store knows, and its git services' own.
  */
-function watchProjectServices(repo: RunRepository): Observable<readonly string[]> {
+function watchProjectServices(repo: RepositoryView): Observable<readonly string[]> {
   const requests = {
     kinds: [CI_SERVICE_REQUEST_KIND],
     authors: [...maintainersEverNamed(repo)],
-    "#a": [...repo.confirmedMaintainerCoordinates],
+    "#a": [...ciCoordinates(repo)],
   };
   const operators$ = from(repo.isPrivate ? [] : findOperators(repo.graspServerDomains));
   return combineLatest([
@@ -224,12 +214,9 @@ function watchProjectServices(repo: RunRepository): Observable<readonly string[]
 }
 
 /** All runs of a repository, as its maintainers' relays hold them. Undefined until there are some, or relays say none. */
-export function useRepositoryCiRuns(repo: RunRepository): readonly CiRunGroup[] | undefined {
-  const {
-    confirmedMaintainerCoordinates: coordinates,
-    selectedCoordinate,
-    confirmedMaintainers: maintainers,
-  } = repo;
+export function useRepositoryCiRuns(repo: RepositoryView): readonly CiRunGroup[] | undefined {
+  const { selectedCoordinate, confirmedMaintainers: maintainers } = repo;
+  const coordinates = ciCoordinates(repo);
   return use$(() => {
     const isTold$ = watchProjectServices(repo).pipe(
       switchMap((services) => loadRepositoryCiEvents(coordinates, selectedCoordinate, services)),

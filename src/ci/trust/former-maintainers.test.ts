@@ -4,6 +4,7 @@ import { A, announcement, B, C, repositoryOf } from "@/events/authority/test-ann
 import { buildCiRuns } from "@/events/ci/ci-run-groups";
 import { sampleEvent } from "@/events/sample-event";
 import { findRepositoryCoordinators } from "../coordinators/coordinator-state";
+import { isAlsoForOthers, isRunFor } from "./maintainer-requests";
 import { maintainerRequestBehind } from "./run-request";
 
 /** B helped A to maintain it for a while. */
@@ -51,4 +52,16 @@ it.each<[string, NostrEvent[], ranAt: number, isCovered: boolean, isRequested: b
     isCovered,
     isRequested,
   ]);
+});
+
+it("keeps what ran under the copy of a lead who has left, and not what they run there since", () => {
+  const founded = `M A 10 ${JOINED} | M B ${JOINED} | m A ${JOINED} ${LEFT} | m B 10 ${JOINED}`;
+  const team = repositoryOf(B, announcement(A, founded), announcement(B, founded));
+  const isTheirs = (time: number) =>
+    buildCiRuns(
+      [sampleEvent({ kind: 9842, created_at: time, tags: [["a", repo.selectedCoordinate]] })],
+      [],
+      [],
+    ).map((run) => isRunFor(run, team) && !isAlsoForOthers(run, team));
+  expect([50_000, 150_000, LEFT + 50_000].flatMap(isTheirs)).toEqual([true, true, false]);
 });

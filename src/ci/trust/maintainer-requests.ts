@@ -24,7 +24,19 @@ export type Authority = Pick<RepositoryView, "confirmedMaintainers" | "confirmed
 
 /** Whether a run was made for the repository: anybody may have the same commit run in a copy of their own. */
 export function isRunFor(run: CiRunGroup, repo: Authority): boolean {
-  return ownCoordinatesOf(run, repo).length > 0;
+  return (
+    ownCoordinatesOf(run, repo).length > 0 ||
+    getRunRepoCoords(run).some((coordinate) => isOwnAt(coordinate, repo, run.createdAt))
+  );
+}
+
+/** The copy of a maintainer who has left was the repository's at the time, and is one of their own since. */
+function isOwnAt(coordinate: RepoCoordinate, repo: Authority, time: number): boolean {
+  if (repo.confirmedMaintainerCoordinates.includes(coordinate)) return true;
+  const copy = decodeRepoCoordinate(coordinate);
+  return (
+    copy !== undefined && copy.identifier === repo.roleHistory?.identifier && hadSay(repo, copy.pubkey, time)
+  );
 }
 
 /** The repository's own among those that the run names. */
@@ -47,7 +59,7 @@ export function isAlsoForOthers(run: CiRunGroup, repo: Authority): boolean {
   const others = getRunRepoCoords(run).filter((coordinate) => !own.includes(coordinate));
   if (others.length === 0) return false;
   // Copies of those who have left, or haven't joined yet, are of the same repository.
-  const name = decodeRepoCoordinate(own[0])?.identifier ?? "";
+  const name = decodeRepoCoordinate(own[0] ?? others[0])?.identifier ?? "";
   const copies = maintainersEverNamed(repo).map((pubkey) => repoCoordinate(pubkey, name));
   return others.some((coordinate) => !copies.includes(coordinate));
 }
@@ -93,7 +105,7 @@ export function requestsNamedByRuns(
 export function isMaintainerRequest(event: NostrEvent, repo: Authority): boolean {
   return (
     isCiRequest(event) &&
-    repositoriesOf(event).some((coordinate) => repo.confirmedMaintainerCoordinates.includes(coordinate)) &&
+    repositoriesOf(event).some((coordinate) => isOwnAt(coordinate, repo, event.created_at)) &&
     hadSay(repo, event.pubkey, event.created_at)
   );
 }

@@ -15,7 +15,7 @@ function formerLeadCoordinates({
   identifier,
   leadResolution,
   roleHistory,
-}: RepositoryView): RepoCoordinate[] {
+}: Pick<RepositoryView, "identifier" | "leadResolution" | "roleHistory">): RepoCoordinate[] {
   const ofLead = roleHistory.authorHistories.find(({ author }) => author === leadResolution.leadMaintainer);
   const leads = ofLead?.records.filter(({ role }) => role === "M") ?? [];
   return leads.map(({ subject }) => repoCoordinate(subject, identifier));
@@ -27,6 +27,16 @@ export function repoQueryCoordinates(repository: RepositoryView): readonly RepoC
   // A copy without members still leads to its own items.
   if (confirmedMemberCoordinates.length === 0) return [selectedCoordinate];
   return unique([...confirmedMemberCoordinates, ...formerLeadCoordinates(repository)]);
+}
+
+/** Under which coordinates CI services work for the repository, or did. */
+export function ciCoordinates(
+  repository: Pick<
+    RepositoryView,
+    "confirmedMaintainerCoordinates" | "identifier" | "leadResolution" | "roleHistory"
+  >,
+): readonly RepoCoordinate[] {
+  return unique([...repository.confirmedMaintainerCoordinates, ...formerLeadCoordinates(repository)]);
 }
 
 /** The copies whose stars and zaps are those of the repository. */
