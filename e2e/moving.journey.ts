@@ -1,15 +1,17 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import type { Page } from "playwright-core";
+import { DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
 import { ciCoordinator } from "../world/ci-coordinator";
 import { git } from "../world/git";
-import { person } from "../world/people";
+import { type Person, person } from "../world/people";
 import { homesOf } from "../world/sample/sample";
 import type { World } from "../world/world";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
-import { eventually, type Journeys } from "./journey";
+import { eventually, type Journeys, notice } from "./journey";
 import { signIn } from "./sign-in";
 
+const ben = person("ben");
 const chioma = person("chioma");
 const kettle = `/${chioma.npub}/kettle`;
 const coordinate = `30617:${chioma.pubkey}:kettle`;
@@ -51,22 +53,22 @@ function publishRelease(world: World): void {
   );
 }
 
-async function saveSettings(page: Page, change: () => Promise<void>): Promise<void> {
-  await page.goto(`${kettle}/settings`);
+async function saveSettings(page: Page, lead: Person, change: () => Promise<void>): Promise<void> {
+  await page.goto(`/${lead.npub}/kettle/settings`);
   await page.getByRole("heading", { name: "Repository settings" }).waitFor();
   await change();
   await page.getByRole("button", { name: "Save changes" }).click();
-  await page.waitForURL(`**${kettle}/about`);
+  await page.waitForURL(`**/${lead.npub}/kettle/about`);
 }
 
 /** As the settings advise: add the new server, save, push, and then take the old ones off the list. */
-async function moveRepository(page: Page, world: World): Promise<void> {
+async function moveRepository(page: Page, world: World, lead = chioma): Promise<void> {
   const [old, , next] = world.graspServers;
   assert(old && next);
   const server = (name: string) => page.getByRole("checkbox", { name });
-  await saveSettings(page, () => server("grasp-two.example").check());
-  const path = `${chioma.npub}/kettle.git`;
-  const [state] = old.relay.stored.query([{ kinds: [30618], authors: [chioma.pubkey], "#d": ["kettle"] }]);
+  await saveSettings(page, lead, () => server("grasp-two.example").check());
+  const path = `${lead.npub}/kettle.git`;
+  const [state] = old.relay.stored.query([{ kinds: [30618], authors: [lead.pubkey], "#d": ["kettle"] }]);
   assert(state);
   await git(await next.git.repository(path), [
     "fetch",
@@ -75,7 +77,7 @@ async function moveRepository(page: Page, world: World): Promise<void> {
     "+refs/*:refs/*",
   ]);
   next.relay.publish(state);
-  await saveSettings(page, async () => {
+  await saveSettings(page, lead, async () => {
     for (const name of serverNames) await server(name).uncheck();
   });
 }
@@ -91,6 +93,34 @@ async function look(page: Page, stars: number): Promise<void> {
   await page.getByRole("link", { name: "Applications 1" }).waitFor();
   await page.goto(`${kettle}/actions/coordinators/${ciCoordinator.npub}`);
   await page.getByRole("heading", { name: /^Maintainer requested/ }).waitFor();
+}
+
+const now = () => Math.floor(Date.now() / 1000);
+
+interface Copy {
+  roles: string[][];
+  servers?: readonly string[];
+  /** Seconds from now. */
+  at?: number;
+}
+
+/** Somebody's own copy of the kettle, which its servers take as they take any. */
+async function announce(world: World, who: Person, { roles, servers = serverNames, at = 0 }: Copy) {
+  const [state] = world.relay("grasp-one.example").stored.query([{ kinds: [30618], "#d": ["kettle"] }]);
+  assert(state);
+  const tags = [
+    ["d", "kettle"],
+    ["name", "kettle"],
+    ["clone", ...servers.map((name) => `https://${name}/${who.npub}/kettle.git`)],
+    ["relays", ...servers.map((name) => `wss://${name}`)],
+    ...roles,
+    ["maintainers", ...roles.flatMap(([, pubkey = "", ...times]) => (times.length % 2 === 1 ? pubkey : []))],
+  ];
+  const created_at = now() + at;
+  const copy = [who.sign({ kind: 30617, created_at, tags }), who.sign({ ...state, created_at })];
+  for (const event of copy) for (const name of servers) await world.relay(name).take(event);
+  for (const place of [...homesOf(world, who.pubkey), ...DEFAULT_GIT_INDEX_RELAYS])
+    for (const event of copy) world.relay(place).publish(event);
 }
 
 export const journeys: Journeys = {
@@ -158,5 +188,87 @@ export const journeys: Journeys = {
     await newcomer.goto(`${kettle}/issues/${issue.id}`);
     await newcomer.getByRole("heading", { name: "It whistles out of tune" }).waitFor();
     await newcomer.getByText("Closed", { exact: true }).first().waitFor();
+  },
+
+  "what people gave to a repository stays when its founder has left, and the others move": async ({
+    world,
+    visitor,
+  }) => {
+    const issue = person("elif").sign({
+      kind: 1621,
+      tags: [
+        ["a", coordinate],
+        ["subject", "It whistles out of tune"],
+      ],
+    });
+    const run = [
+      ["a", coordinate],
+      ["w", ".ci/boil.yml"],
+      ["conclusion", "success"],
+    ];
+    const ranAt = now() - 50_000;
+    for (const name of serverNames)
+      for (const event of [issue, ciCoordinator.sign({ kind: 9842, created_at: ranAt, tags: run })])
+        world.relay(name).publish(event);
+    const [begun, handedOver, left] = [-90_000, -40_000, -30_000].map((at) => `${now() + at}`);
+    assert(begun && handedOver && left);
+    const team = [
+      ["M", chioma.pubkey, begun],
+      ["m", ben.pubkey, begun],
+    ];
+    await announce(world, chioma, { roles: team, at: -80_000 });
+    await announce(world, ben, { roles: team, at: -70_000 });
+    const since = [
+      ["M", chioma.pubkey, begun, handedOver],
+      ["M", ben.pubkey, handedOver],
+      ["m", chioma.pubkey, handedOver, left],
+      ["m", ben.pubkey, begun, handedOver],
+    ];
+    await announce(world, chioma, { roles: since, at: -29_000 });
+    await announce(world, ben, { roles: since, at: -28_000 });
+
+    const expectAll = async () => {
+      const stranger = await visitor();
+      await stranger.goto(`/${ben.npub}/kettle/issues`);
+      await stranger.getByRole("link", { name: "It whistles out of tune" }).waitFor();
+      await stranger.getByRole("button", { name: /^Stargazers: [1-9]/ }).waitFor();
+      await stranger.getByRole("link", { name: "Actions" }).click();
+      await stranger.getByRole("region", { name: "Actions" }).getByText("boil.yml").waitFor();
+    };
+    await expectAll();
+    const page = await visitor({ extension: new ExtensionSigner(ben) });
+    await signIn(page);
+    await moveRepository(page, world, ben);
+    await eventually(() => assert(world.relay("grasp-two.example").stored.has(issue.id)));
+    await page.close();
+    for (const name of serverNames) world.relay(name).down = true;
+    await expectAll();
+  },
+
+  "a colleague's own server gets what the repository has when they accept": async ({ world, visitor }) => {
+    const [begun, invited] = [`${now() - 90_000}`, `${now() - 50_000}`];
+    const own = [["M", ben.pubkey, begun]];
+    await announce(world, ben, { roles: own, servers: ["grasp-two.example"], at: -80_000 });
+    const team = [
+      ["M", chioma.pubkey, begun],
+      ["m", ben.pubkey, invited],
+    ];
+    await announce(world, chioma, { roles: team, at: -50_000 });
+    const page = await visitor({ extension: new ExtensionSigner(ben) });
+    await signIn(page);
+    await page.goto(kettle);
+    await page.getByRole("button", { name: "Accept invitation" }).click();
+    await notice(page, "Acceptance published").waitFor();
+    const stars = world.relay("grasp-one.example").stored.query([{ kinds: [7], "#a": [coordinate] }]).length;
+    assert(stars > 1);
+    await eventually(() => {
+      const brought = world.relay("grasp-two.example").stored.query([{ kinds: [7], "#a": [coordinate] }]);
+      assert.equal(brought.length, stars);
+    });
+    await page.close();
+    for (const name of serverNames) world.relay(name).down = true;
+    const stranger = await visitor();
+    await stranger.goto(`/${ben.npub}/kettle`);
+    await stranger.getByRole("button", { name: `Stargazers: ${stars}` }).waitFor();
   },
 };

@@ -6,6 +6,7 @@ import {
   RepositoryMembershipMutationRefusal,
   toMembershipRefusal,
 } from "@/events/authority/membership-refusal";
+import { repoQueryCoordinates } from "@/events/authority/repository-coordinates";
 import { repoCoordinate } from "@/events/coordinates";
 import type { RepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import { useSignerAccount } from "@/identity/accounts/use-signer-account";
@@ -46,7 +47,12 @@ export function useRepositoryMembershipMutation(
         execute,
         onWait: setWaitingFor,
       };
-      return await changeMembership(page, intent, options);
+      const changed = await changeMembership(page, intent, options);
+      if (intent.type === "accept") {
+        const { bringAlong } = await import("@/nostr/moving/bring-along");
+        void bringAlong(account.pubkey, repoQueryCoordinates(resolved.repo), resolved.repo.relays);
+      }
+      return changed;
     } catch (error) {
       const refusal = toMembershipRefusal(error);
       setFailure(refusal);

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useNavigate } from "react-router";
 import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
+import { repoQueryCoordinates } from "@/events/authority/repository-coordinates";
 import { marksAsPrivate } from "@/events/repository/announcement";
 import { openGitServers } from "@/git/access/open-git-servers";
 import type { OpenServers } from "@/git/push/read-refs-to-keep";
@@ -76,7 +77,7 @@ export function useSavingSettings(
         ...{ repo, announcement, saved: form, branch: changed.branch },
       });
       forget();
-      void bringAlong(pubkey, repo.confirmedMemberCoordinates, repo.relays);
+      void bringAlong(pubkey, repoQueryCoordinates(repo), repo.relays);
       if (isStillHere()) navigate(`${basePath}/about`);
     } catch (failure) {
       const reason = messageOf(failure, "Failed to save changes");

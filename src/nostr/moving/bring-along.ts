@@ -1,6 +1,11 @@
 import { isPrivateCoordinate, isPrivateRelay } from "@/device/private-repository-registry";
 import { sharedList } from "@/device/settings";
-import { type RepoCoordinate, repoCoordinatesIn } from "@/events/coordinates";
+import {
+  decodeRepoCoordinate,
+  type RepoCoordinate,
+  repoCoordinate,
+  repoCoordinatesIn,
+} from "@/events/coordinates";
 import { deletionsOf } from "@/events/discussion/deletion-request";
 import { GIT_ROOT_KINDS } from "@/events/event-kinds";
 import { filtersOfAddressed } from "@/events/items/addressed-events";
@@ -30,7 +35,7 @@ const GIVEN_UP_AFTER_S = 7 * 86_400;
 /** Somebody has other relays than before, or a repository of theirs. */
 interface Move {
   readonly pubkey: string;
-  /** The repository as each of its members announced it; none when people change where they read and write themselves. */
+  /** All under which the repository goes, or ever went; none when people change where they read and write themselves. */
   readonly copies: readonly RepoCoordinate[];
   /** The relays of before that haven't told yet what they hold. Some may still be in use. */
   readonly before: readonly string[];
@@ -89,8 +94,11 @@ function finish(move: Move): Promise<void> {
 
 /** Gives the relays that were left and have to be asked again. */
 async function bringFrom({ pubkey, copies, before }: Move): Promise<readonly string[]> {
-  const groups: readonly RelayGroupId[] =
-    copies.length > 0 ? copies : [`outbox:${pubkey}`, `inbox:${pubkey}`];
+  const repository = decodeRepoCoordinate(copies[0]);
+  // Their own copy leads to today's relays. Those of people who have gone go on naming the former ones.
+  const groups: readonly RelayGroupId[] = repository
+    ? [repoCoordinate(pubkey, repository.identifier)]
+    : [`outbox:${pubkey}`, `inbox:${pubkey}`];
   const places = unique((await Promise.all(groups.map((group) => resolveRelayGroup(group)))).flat());
   if (places.length === 0) return before;
   const joined = without(places, before);
