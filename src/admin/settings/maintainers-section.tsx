@@ -16,7 +16,6 @@ import { certainLead } from "@/events/authority/lead-maintainer";
 import { listedByMap } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
-import { AddressOrKey } from "@/identity/people/address-or-key";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { countedText } from "@/lib/number-text";
 import { without } from "@/lib/sets";
@@ -343,10 +342,11 @@ function PeopleList({ label, pubkeys, dimmed = [], children }: PeopleListProps) 
       {pubkeys.map((pubkey) => (
         <li key={pubkey} className="flex min-h-11 flex-wrap items-center justify-end gap-x-2 py-1 pr-1 pl-3">
           <span className="flex min-h-9 min-w-0 flex-1 basis-28 flex-wrap items-center gap-x-2">
-            <span className={`flex min-w-0 ${dimmed.includes(pubkey) ? "opacity-70" : ""}`}>
-              <UserLink pubkey={pubkey} besideAddress />
-            </span>
-            <AddressOrKey pubkey={pubkey} className="text-sm" />
+            <UserLink
+              pubkey={pubkey}
+              className={dimmed.includes(pubkey) ? "opacity-70" : undefined}
+              withAddress
+            />
           </span>
           <span className="flex items-center gap-2">{children(pubkey)}</span>
         </li>
@@ -412,8 +412,7 @@ function OpenInvitations({ repo }: { repo: RepositoryView }) {
       <ul className="space-y-2">
         {invitations.map(({ recipient, requesters, path }) => (
           <li key={recipient} className="flex min-w-0 flex-wrap items-center gap-x-3 gap-y-1">
-            <UserLink pubkey={recipient} besideAddress />
-            <AddressOrKey pubkey={recipient} className="text-sm" />
+            <UserLink pubkey={recipient} withAddress />
             {path && <ExistingCopy path={path} />}
             {requesters.length > 0 && requesters.length < repo.confirmedMaintainers.length && (
               <ListedBy label="Invited by" pubkeys={requesters} />

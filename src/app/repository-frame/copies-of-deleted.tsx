@@ -11,7 +11,6 @@ import { spansOf } from "@/events/authority/role-spans";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { getRepoRelays } from "@/events/repository/announcement";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { AddressOrKey } from "@/identity/people/address-or-key";
 import { useStanding } from "@/identity/people/use-standing";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { buildRepositoryPath } from "@/links/repository-path";
@@ -80,8 +79,7 @@ export function CopiesOfDeleted({ pubkey, identifier }: CopiesOfDeletedProps) {
         {copies.slice(0, showsAll ? undefined : SHOWN_AT_FIRST).map(({ event }) => (
           <li key={event.pubkey} className="flex min-h-11 flex-wrap items-center gap-x-3 px-3 py-1 text-sm">
             <span className="flex min-w-0 flex-1 basis-28 flex-wrap items-center gap-x-3">
-              <UserLink pubkey={event.pubkey} besideAddress />
-              <AddressOrKey pubkey={event.pubkey} />
+              <UserLink pubkey={event.pubkey} withAddress />
             </span>
             <Link
               to={buildRepositoryPath(event.pubkey, identifier, getRepoRelays(event))}

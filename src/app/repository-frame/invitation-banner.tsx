@@ -3,7 +3,6 @@ import { AdvancedRepairLink } from "@/admin/membership/advanced-repair-link";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import { standingAnnouncements } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { AddressOrKey } from "@/identity/people/address-or-key";
 import { UserLink } from "@/identity/people/user-link";
 import { unixNow } from "@/lib/newest-first";
 import { invitationFor } from "./announcement-repair";
@@ -39,8 +38,7 @@ export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProp
                 {isInvited ? "Invited by" : "Assigned by"}
                 {inviters.map((pubkey) => (
                   <span key={pubkey} className="inline-flex min-w-0 flex-wrap items-center gap-x-1.5">
-                    <UserLink pubkey={pubkey} avatarSize="xs" besideAddress />
-                    <AddressOrKey pubkey={pubkey} />
+                    <UserLink pubkey={pubkey} avatarSize="xs" withAddress />
                   </span>
                 ))}
               </span>

@@ -8,7 +8,7 @@ export function CoordinatorChip({
   ...look
 }: Pick<
   ComponentProps<typeof UserLink>,
-  "pubkey" | "avatarSize" | "className" | "nameClassName" | "besideAddress"
+  "pubkey" | "avatarSize" | "className" | "nameClassName" | "withAddress"
 >) {
   return <UserLink pubkey={pubkey} profilePath={`/coordinator${buildUserPath(pubkey)}`} {...look} />;
 }

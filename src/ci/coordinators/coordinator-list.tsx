@@ -2,10 +2,9 @@ import { Cpu } from "lucide-react";
 import { useId } from "react";
 import { Link } from "react-router";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
-import { AddressOrKey } from "@/identity/people/address-or-key";
 import { type Standing, useStanding } from "@/identity/people/use-standing";
 import { UserAvatar } from "@/identity/people/user-avatar";
-import { UserName } from "@/identity/people/user-link";
+import { UserLink } from "@/identity/people/user-link";
 import { countedText } from "@/lib/number-text";
 import { unique } from "@/lib/sets";
 import { buildUserPath, shortNpub } from "@/links/person-identifier";
@@ -224,14 +223,12 @@ function CoordinatorRow({
   const profiles = live?.advertisement.runnerSelectors.length;
   return (
     <li className="relative flex flex-wrap items-center gap-x-3 gap-y-1.5 px-4 py-3 transition-colors hover:bg-raised">
-      <UserAvatar pubkey={pubkey} noHoverCard />
       <Link
         to={coordinatorDetailPath(basePath, pubkey)}
-        className="flex min-w-0 flex-wrap items-center gap-x-3 after:absolute after:inset-0"
+        className="flex min-w-0 flex-wrap items-center gap-x-2 after:absolute after:inset-0"
       >
         <span className="sr-only">Open coordinator </span>
-        <UserName pubkey={pubkey} noHoverCard besideAddress className="min-w-0 truncate font-medium" />
-        <AddressOrKey pubkey={pubkey} className="text-sm" />
+        <UserLink pubkey={pubkey} avatarSize="md" nameClassName="font-medium" noLink withAddress />
       </Link>
       <CiTrustBadge
         resolution={resolution}

@@ -3,8 +3,7 @@ import { useState } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiCoordinatorAdvertisement, CiServiceControl } from "@/events/ci/coordinator-records";
 import { actionRunner } from "@/identity/accounts/action-runner";
-import { AddressOrKey } from "@/identity/people/address-or-key";
-import { UserLink, UserName } from "@/identity/people/user-link";
+import { UserLink } from "@/identity/people/user-link";
 import { formatUnixTime } from "@/lib/date-text";
 import { firstLinkRelay } from "@/links/relay-segment";
 import { EventActionBar } from "@/repo/event-action-bar";
@@ -126,9 +125,8 @@ function ServiceRequestButton({
     );
   return (
     <div className="flex max-w-72 flex-col items-start gap-1.5">
-      <p className="flex max-w-full flex-wrap items-baseline gap-x-1.5 text-sm">
-        <UserName pubkey={coordinatorPubkey} className="font-medium" besideAddress />
-        <AddressOrKey pubkey={coordinatorPubkey} />
+      <p className="flex max-w-full flex-wrap items-center gap-x-1.5 text-sm">
+        <UserLink pubkey={coordinatorPubkey} avatarSize="xs" nameClassName="font-medium" noLink withAddress />
       </p>
       <Button
         className={LONG_LABEL_CLASSES}

@@ -1,4 +1,3 @@
-import { AddressOrKey } from "@/identity/people/address-or-key";
 import { useDisplayName } from "@/identity/people/use-display-name";
 import { UserLink } from "@/identity/people/user-link";
 import { countedText } from "@/lib/number-text";
@@ -86,8 +85,7 @@ function CoordinatorItem({
   return (
     <SelectItem value={pubkey} textValue={`${name} ${availabilityLabel}`}>
       <span className="flex flex-wrap items-center gap-x-1.5">
-        <UserLink pubkey={pubkey} avatarSize="xs" noLink besideAddress />
-        <AddressOrKey pubkey={pubkey} className="text-xs" />
+        <UserLink pubkey={pubkey} avatarSize="xs" noLink withAddress />
       </span>
       <span className="block text-xs text-muted">
         {availabilityLabel} · {countedText(runCount, "run")} · {LEVEL_LABELS[level]}

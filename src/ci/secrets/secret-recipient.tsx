@@ -1,4 +1,3 @@
-import { AddressOrKey } from "@/identity/people/address-or-key";
 import { CoordinatorChip } from "../coordinators/coordinator-chip";
 import { WarningNotice } from "../coordinators/warning-notice";
 import { resolveServiceTrust } from "../trust/run-trust";
@@ -12,8 +11,8 @@ export function SecretRecipient({ pubkey, trust }: { pubkey: string; trust: CiTr
   const doubt = doubtAbout(resolveServiceTrust(trust, pubkey));
   const recipient = (
     <p className="flex min-w-0 flex-wrap items-center gap-x-1.5 text-sm">
-      This goes to <CoordinatorChip pubkey={pubkey} avatarSize="xs" className="font-medium" besideAddress />
-      <AddressOrKey pubkey={pubkey} inFull />
+      This goes to{" "}
+      <CoordinatorChip pubkey={pubkey} avatarSize="xs" className="font-medium" withAddress="in full" />
     </p>
   );
   if (!doubt) return recipient;

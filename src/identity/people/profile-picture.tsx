@@ -21,7 +21,7 @@ export function ProfilePicture({
   return (
     <Avatar className={className}>
       {profile?.picture && <AvatarImage src={profile.picture} alt={alt} />}
-      <AvatarFallback>{fallbackText(pubkey, profile)}</AvatarFallback>
+      <AvatarFallback aria-hidden>{fallbackText(pubkey, profile)}</AvatarFallback>
     </Avatar>
   );
 }

@@ -1,36 +1,25 @@
 import { Link } from "react-router";
 import { mergeClassNames } from "@/ui/class-names";
 import { useUserPath } from "../names/use-verified-nip05";
+import { AddressOrKey } from "./address-or-key";
 import { ProfileHoverCard } from "./profile-hover-card";
 import type { AvatarSize } from "./profile-picture";
 import { PLACEHOLDER_NAME_CLASSES, useDisplayName } from "./use-display-name";
 import { usePrefetchProfile } from "./use-profile";
 import { UserAvatar } from "./user-avatar";
 
-interface BesideAddress {
-  /** `AddressOrKey` stands beside it, and is enough for somebody without a name: their key would be there twice. */
-  besideAddress?: boolean;
-}
-
-interface UserNameProps extends BesideAddress {
+interface UserNameProps {
   pubkey: string;
   className?: string;
   linkToProfile?: boolean;
   noHoverCard?: boolean;
 }
 
-export function UserName({
-  pubkey,
-  className,
-  linkToProfile = false,
-  noHoverCard = false,
-  besideAddress = false,
-}: UserNameProps) {
+export function UserName({ pubkey, className, linkToProfile = false, noHoverCard = false }: UserNameProps) {
   usePrefetchProfile(pubkey);
   const { name, isPlaceholder } = useDisplayName(pubkey);
   const path = useUserPath(pubkey);
   const classes = mergeClassNames(isPlaceholder && PLACEHOLDER_NAME_CLASSES, className);
-  if (besideAddress && isPlaceholder) return null;
   if (linkToProfile) {
     return (
       <ProfileHoverCard pubkey={pubkey} asChild>
@@ -60,7 +49,7 @@ export function UserName({
   );
 }
 
-interface UserLinkProps extends BesideAddress {
+interface UserLinkProps {
   pubkey: string;
   className?: string;
   avatarSize?: AvatarSize;
@@ -70,6 +59,11 @@ interface UserLinkProps extends BesideAddress {
   noLink?: boolean;
   /** Leads there instead of to the profile. */
   profilePath?: string;
+  /**
+   * Beside it stands what tells them from whoever copied their name and picture; the whole key "in full", where a mistake
+   * can't be taken back. For where people choose somebody, or learn whose something is.
+   */
+  withAddress?: boolean | "in full";
 }
 
 /** A person as they are shown everywhere: picture and name, leading to their profile. */
@@ -81,12 +75,12 @@ export function UserLink({
   variant = "default",
   noLink = false,
   profilePath,
-  besideAddress = false,
+  withAddress = false,
 }: UserLinkProps) {
   const { name, isPlaceholder } = useDisplayName(pubkey);
   const userPath = useUserPath(pubkey);
   const inline = variant === "inline";
-  const isNamedBeside = besideAddress && isPlaceholder;
+  const isNamedBeside = withAddress !== false && isPlaceholder; // their key would be there twice
   const classes = mergeClassNames(
     inline
       ? "inline-flex max-w-full min-w-0 items-baseline gap-1 *:first:self-center"
@@ -116,18 +110,21 @@ export function UserLink({
     </>
   );
   return (
-    <ProfileHoverCard pubkey={pubkey} profilePath={profilePath} asChild>
-      {noLink ? (
-        <span className={classes}>{content}</span>
-      ) : (
-        <Link
-          to={profilePath ?? userPath}
-          aria-label={isNamedBeside ? name : undefined}
-          className={mergeClassNames("hover:underline", classes)}
-        >
-          {content}
-        </Link>
-      )}
-    </ProfileHoverCard>
+    <>
+      <ProfileHoverCard pubkey={pubkey} profilePath={profilePath} asChild>
+        {noLink ? (
+          <span className={classes}>{content}</span>
+        ) : (
+          <Link
+            to={profilePath ?? userPath}
+            aria-label={isNamedBeside ? name : undefined}
+            className={mergeClassNames("hover:underline", classes)}
+          >
+            {content}
+          </Link>
+        )}
+      </ProfileHoverCard>
+      {withAddress && <AddressOrKey pubkey={pubkey} inFull={withAddress === "in full"} className="text-sm" />}
+    </>
   );
 }
