@@ -5,30 +5,56 @@ import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Fixture, type Journeys } from "./journey";
 import { signIn } from "./sign-in";
 
-/** How browsers put a translation on the page. */
-type Way = "in the place of a text" | "around a text";
+/** How browsers put a translation on the page: with elements of their own, or as Safari does, with other texts. */
+const ways = [
+  "elements in the place of texts",
+  "elements around texts",
+  "texts in the place of texts",
+] as const;
+type Way = (typeof ways)[number];
 
 /** Has the page translated as it comes: each of its texts begins with "~" then. */
 function translate(page: Page, way: Way): Promise<unknown> {
-  return page.addInitScript((isReplaced) => {
+  return page.addInitScript((chosen: Way) => {
     const wrapped = () => document.createElement("font");
-    const translateText = (text: Text) => {
-      const parent = text.parentElement;
-      if (!text.data.trim() || !parent?.translate || parent.closest("font, script, style, textarea")) return;
+    const wrapText = (text: Text) => {
       const [outer, inner] = [wrapped(), wrapped()];
       outer.append(inner);
       text.replaceWith(outer);
-      if (isReplaced) inner.append(`~${text.data}`);
+      if (chosen === "elements in the place of texts") inner.append(`~${text.data}`);
       else {
         inner.append(text);
         text.data = `~${text.data}`;
       }
     };
+    /** First all is taken out, in no order that could be relied on. */
+    const exchangeTexts = (parent: Element, texts: Text[]) => {
+      const children = [...parent.childNodes];
+      for (const child of children.toReversed()) child.remove();
+      parent.append(
+        ...children.map((child) =>
+          child instanceof Text && texts.includes(child) ? `~${child.data}` : child,
+        ),
+      );
+    };
+    const isNew = ({ data, parentElement }: Text) =>
+      data.trim() &&
+      !data.startsWith("~") &&
+      parentElement?.translate &&
+      !parentElement.closest("font, script, style, textarea");
     const translateAll = () => {
       const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
-      const found: Text[] = [];
-      while (texts.nextNode()) if (texts.currentNode instanceof Text) found.push(texts.currentNode);
-      found.forEach(translateText);
+      const found = new Map<Element, Text[]>();
+      while (texts.nextNode()) {
+        const { currentNode: text } = texts;
+        const { parentElement: parent } = text;
+        if (parent && text instanceof Text && isNew(text))
+          found.set(parent, [...(found.get(parent) ?? []), text]);
+      }
+      for (const [parent, texts] of found) {
+        if (chosen === "texts in the place of texts") exchangeTexts(parent, texts);
+        else texts.forEach(wrapText);
+      }
     };
     // It comes some time after the page has changed.
     const start = () =>
@@ -38,7 +64,7 @@ function translate(page: Page, way: Way): Promise<unknown> {
         subtree: true,
       });
     addEventListener("DOMContentLoaded", start);
-  }, way === "in the place of a text");
+  }, way);
 }
 
 async function workInTranslated({ world, visitor }: Fixture, way: Way): Promise<void> {
@@ -101,11 +127,12 @@ async function signUpTranslated({ visitor }: Fixture, way: Way): Promise<void> {
   await page.getByRole("button", { name: "Account menu" }).waitFor();
 }
 
-export const journeys: Journeys = {
-  "who has the page translated can use all of it, and code stays as it is": async (fixture) => {
-    for (const way of ["in the place of a text", "around a text"] as const) {
+export const journeys: Journeys = Object.fromEntries(
+  ways.map((way) => [
+    `who has the page translated, with ${way}, can use all of it, and code stays as it is`,
+    async (fixture) => {
       await workInTranslated(fixture, way);
       await signUpTranslated(fixture, way);
-    }
-  },
-};
+    },
+  ]),
+);

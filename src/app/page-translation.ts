@@ -1,20 +1,22 @@
+import { groupBy } from "@/lib/group-by";
+
 /** What is set like code: file contents, keys, addresses, names of branches. */
 const CODE = "code, pre, .font-mono";
 /** What people say beside it. */
 const PROSE = ".font-sans";
 
-/** What a browser put on the page in the place of a text, and the texts that it stands for. */
-interface StandIn {
-  element: ChildNode;
-  texts: Text[];
+/** What a browser has put into an element in the place of its texts. */
+interface Translation {
+  readonly shown: readonly ChildNode[];
+  readonly texts: readonly Text[];
 }
 
-const standIns = new WeakMap<Node, StandIn>();
+const translations = new WeakMap<Node, Translation>();
 
 /**
- * Browsers that translate the page put elements of their own in the place of its texts. React goes on with the texts that
- * it had made, and would fail as soon as it removes one or inserts something before it; what it changes in them would show
- * nowhere. So a text comes back before React touches it, and the browser translates it anew.
+ * Browsers that translate the page put elements of their own in the place of its texts, or other texts as Safari does. React
+ * goes on with the texts that it had made, and would fail as soon as it removes one or inserts something before it; what it
+ * changes in them would show nowhere. So texts come back before React touches them, and the browser translates them anew.
  */
 export function bearTranslation(): void {
   new MutationObserver(followTranslation).observe(document, { childList: true, subtree: true });
@@ -47,33 +49,44 @@ export function bearTranslation(): void {
   });
 }
 
+const isOut = (node: Node): node is Text => node instanceof Text && !node.isConnected;
+
 function followTranslation(records: MutationRecord[]): void {
-  const added = new Set<Node>();
-  for (const { addedNodes } of records) {
-    for (const node of addedNodes) {
-      if (!(node instanceof Element)) continue;
-      if (node.localName === "font") added.add(node);
-      else keepCode(node);
-    }
+  const parents = new Set<Node>();
+  for (const { target, addedNodes, removedNodes } of records) {
+    for (const node of addedNodes) if (node instanceof Element) keepCode(node);
+    for (const node of removedNodes) if (isOut(node)) parents.add(target);
   }
-  if (added.size === 0) return;
-  for (const { removedNodes, addedNodes, previousSibling, nextSibling } of records) {
-    const element = [...addedNodes, previousSibling, nextSibling].find((node) => node && added.has(node));
-    if (!(element instanceof Element)) continue;
-    for (const text of removedNodes) {
-      if (!(text instanceof Text) || text.isConnected) continue;
-      const standIn = standIns.get(element) ?? { element, texts: [] };
-      standIn.texts.push(text);
-      standIns.set(element, standIn).set(text, standIn);
-    }
+  const changesOfTexts = records.filter(({ target }) => parents.has(target));
+  for (const [parent, changes] of groupBy(changesOfTexts, ({ target }) => target)) {
+    const before = childrenBefore(parent, changes);
+    const texts = [...before].filter(isOut);
+    const shown = [...parent.childNodes].filter(
+      (node) => !before.has(node) && (node instanceof Text || node.nodeName === "FONT"),
+    );
+    for (const text of texts) translations.set(text, { shown, texts });
   }
 }
 
+/** Safari takes the texts of a paragraph out in any order. */
+function childrenBefore(parent: Node, changes: readonly MutationRecord[]): ReadonlySet<Node> {
+  const children: Node[] = [...parent.childNodes];
+  for (const { addedNodes, removedNodes, nextSibling } of changes.toReversed()) {
+    const end = nextSibling ? children.indexOf(nextSibling) : children.length;
+    children.splice(end - addedNodes.length, addedNodes.length, ...removedNodes);
+  }
+  return new Set(children);
+}
+
+/** All texts of its element do: in another language their order may be another. */
 function bringBack(node: Node): void {
-  const standIn = node.parentNode === null && standIns.get(node);
-  if (!standIn) return;
-  standIn.element.replaceWith(...standIn.texts);
-  for (const text of standIn.texts) standIns.delete(text);
+  const translation = node.parentNode === null && translations.get(node);
+  if (!translation) return;
+  const { shown, texts } = translation;
+  const last = shown.length - 1;
+  for (const [i, stranger] of shown.entries())
+    stranger.replaceWith(...texts.slice(i, i === last ? undefined : i + 1));
+  for (const text of texts) translations.delete(text);
 }
 
 /** Translated, none of it would mean the same any more. */
