@@ -12,7 +12,7 @@ import { readBlobs } from "../wire/blob-reads";
 import { HISTORY_BATCH_SIZE, isWholeHistory } from "../wire/commit-history-walk";
 import { readCommitHistory, readCommits, readCommitsBeyond } from "../wire/commit-reads";
 import { classifyGitError, classifyObjectFetchFailure, failureMessage } from "../wire/git-errors";
-import { PATIENCE_MS } from "../wire/http-answer";
+import { SLOW_AFTER_MS } from "../wire/http-answer";
 import type { GitServer, ServerAccess } from "../wire/server-access";
 import { readTags, type TagOrType } from "../wire/tag-reads";
 import { readFullTrees, readTree } from "../wire/tree-reads";
@@ -144,7 +144,7 @@ export class PoolReads {
     const found = await askInTurn(urls, ask);
     end.abort();
     if (!found) return undefined;
-    for (const url of found.overtaken) this.servers.get(url)?.recordSilence(PATIENCE_MS);
+    for (const url of found.overtaken) this.servers.get(url)?.recordSilence(SLOW_AFTER_MS);
     if (this.servers.get(found.url)) this.reconsiderWinner(found.url);
     return found.answer;
   }

@@ -9,9 +9,9 @@ const ERROR_BODY_BYTES = 2048;
 /** Less than this in the times below is as good as nothing. */
 const LEAST_BYTES = 32 * 1024;
 /** From then on another server may be asked as well. */
-export const PATIENCE_MS = 3_000;
+export const SLOW_AFTER_MS = 3_000;
 /** Even one that sends all the time may never end. */
-const LONG_PATIENCE_MS = 15_000;
+const TOO_LONG_MS = 15_000;
 /** Without a sign of life, and with nothing else: servers tell that they are still at work. */
 const MOST_SILENCE_MS = 20_000;
 const MOST_WORK_MS = 60_000;
@@ -46,7 +46,7 @@ export async function askGitServer<Result>(
   };
   const watch = setInterval(() => {
     const now = performance.now();
-    if (now - lastGain >= PATIENCE_MS || now - start >= LONG_PATIENCE_MS) onSlow?.();
+    if (now - lastGain >= SLOW_AFTER_MS || now - start >= TOO_LONG_MS) onSlow?.();
     if (now - lastSign < MOST_SILENCE_MS && now - lastGain < MOST_WORK_MS) return;
     controller.abort(new Error("the git server stopped answering"));
   }, LOOK_EVERY_MS);
