@@ -14,9 +14,9 @@ import { forgetAccountData } from "@/device/account-data";
 import { startPrivateGitRelayListSession } from "@/git/access/private-relay-session";
 import { accounts } from "@/identity/accounts/accounts";
 import { clearNwcConnection } from "@/identity/wallet/stored-wallet";
+import { pageDrawn } from "@/lib/page-drawn";
 import { sameStringList } from "@/lib/sets";
-import { eventStore } from "@/nostr/event-store";
-import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
+import { watchListedOutboxes } from "@/nostr/loaders/find-mailboxes";
 import { outboxStore } from "@/nostr/outbox/outbox";
 import { watchOutboxesForReResolution } from "@/nostr/outbox/resolve-relay-group";
 import { startUserIdentitySubscription } from "@/nostr/read-before-write/own-lists-subscription";
@@ -49,6 +49,10 @@ export function followActiveAccount(): void {
     )
     .subscribe();
 
+  active$.subscribe((account) => {
+    if (account) finishMoves(account).catch(() => {}); // the next page will
+  });
+
   // A remote signer that is connected anew replaces its account: only a moment later it shows who is really gone.
   accounts.accounts$.pipe(pairwise(), observeOn(asapScheduler)).subscribe(([before]) => {
     const gone = before.filter(({ pubkey }) => !accounts.getAccountForPubkey(pubkey));
@@ -58,9 +62,16 @@ export function followActiveAccount(): void {
   });
 }
 
+/** Whoever changed relays, and closed the page at once, left something behind. */
+async function finishMoves({ pubkey }: IAccount): Promise<void> {
+  await pageDrawn();
+  const { bringRest } = await import("@/nostr/moving/bring-along");
+  await bringRest(pubkey);
+}
+
 /** Begins without relays of its own; begins anew as soon as the account's relay list is known, or names others. */
 function sessionsOf(account: IAccount): Observable<AccountSession> {
-  return watchOutboxRelays(eventStore, account.pubkey).pipe(map((outboxes = []) => ({ account, outboxes })));
+  return watchListedOutboxes(account.pubkey).pipe(map((outboxes) => ({ account, outboxes })));
 }
 
 function isSameSession(a: AccountSession | undefined, b: AccountSession | undefined): boolean {

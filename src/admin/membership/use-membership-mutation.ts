@@ -38,7 +38,10 @@ export function useRepositoryMembershipMutation(
     setPendingIntent(intent);
     setFailure(undefined);
     try {
-      const { changeMembership } = await import("./change-membership"); // few visitors ever need it
+      const [{ changeMembership }, { bringAlong }] = await Promise.all([
+        import("./change-membership"), // few visitors ever need it
+        import("@/nostr/moving/bring-along"),
+      ]);
       const page = {
         repo: resolved.repo,
         pool: git?.pool,
@@ -48,10 +51,8 @@ export function useRepositoryMembershipMutation(
         onWait: setWaitingFor,
       };
       const changed = await changeMembership(page, intent, options);
-      if (intent.type === "accept") {
-        const { bringAlong } = await import("@/nostr/moving/bring-along");
+      if (intent.type === "accept")
         void bringAlong(account.pubkey, repoQueryCoordinates(resolved.repo), resolved.repo.relays);
-      }
       return changed;
     } catch (error) {
       const refusal = toMembershipRefusal(error);

@@ -21,7 +21,7 @@ import { calmly } from "@/lib/calmly";
 import { compareEventsByTime, unixNow } from "@/lib/newest-first";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { sortedSetKey, unique } from "@/lib/sets";
-import { outboxesToAsk } from "@/nostr/loaders/outboxes-to-ask";
+import { watchOutboxes } from "@/nostr/loaders/find-mailboxes";
 import { relayPool } from "@/nostr/relay-pool";
 import { readFromRelays } from "@/nostr/subscriptions/read-from-relays";
 import { combineReadings, type Reading } from "@/nostr/subscriptions/relay-progress";
@@ -64,7 +64,7 @@ export function useCoordinatorOverview(pubkey: string | undefined): CoordinatorO
   const outbox = useReading(pubkey, identity !== "loading" && outboxes, () =>
     readFromRelays(
       relayPool,
-      outboxesToAsk(outboxes),
+      watchOutboxes([pubkey ?? ""]),
       [{ kinds: OWN_KINDS, authors: [pubkey ?? ""] }],
       ciEventSink,
       {

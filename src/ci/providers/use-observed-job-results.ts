@@ -2,12 +2,11 @@ import { use$ } from "applesauce-react/hooks/use-$";
 import { combineLatest, distinctUntilChanged, map, type Observable, startWith, switchMap } from "rxjs";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import { CiJobResult } from "@/events/ci/workflow-records";
-import { CI_JOB_RESULT_KIND, RELAY_LIST_KIND } from "@/events/event-kinds";
-import { readMailboxes } from "@/events/lists/mailboxes";
+import { CI_JOB_RESULT_KIND } from "@/events/event-kinds";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sameStringList, sortedSetKey } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
-import { outboxesToAsk } from "@/nostr/loaders/outboxes-to-ask";
+import { watchOutboxes } from "@/nostr/loaders/find-mailboxes";
 import { relayPool } from "@/nostr/relay-pool";
 import { readFromRelays } from "@/nostr/subscriptions/read-from-relays";
 import { combineReadings, type Reading } from "@/nostr/subscriptions/relay-progress";
@@ -33,10 +32,7 @@ export function watchProviderRelays(
   pubkey: string,
   relayHints: readonly string[],
 ): Observable<readonly string[]> {
-  const outboxes$ = eventStore
-    .replaceable(RELAY_LIST_KIND, pubkey)
-    .pipe(map((relayList) => (relayList ? outboxesToAsk(readMailboxes(relayList).outboxes) : [])));
-  return combineLatest([outboxes$, gitIndexRelaysSetting]).pipe(
+  return combineLatest([watchOutboxes([pubkey]), gitIndexRelaysSetting]).pipe(
     map(([outboxes, indexRelays]) => uniqueWebSocketRelayUrls([...relayHints, ...outboxes, ...indexRelays])),
     distinctUntilChanged(sameStringList),
   );

@@ -19,7 +19,7 @@ import { compareEventsByTime } from "@/lib/newest-first";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sameStringList, sortedUnique } from "@/lib/sets";
 import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
-import { watchOutboxesToAsk } from "@/nostr/loaders/outboxes-to-ask";
+import { watchOutboxes } from "@/nostr/loaders/find-mailboxes";
 import { relayPool } from "@/nostr/relay-pool";
 import { readFromRelays, withDevice } from "@/nostr/subscriptions/read-from-relays";
 import {
@@ -43,7 +43,7 @@ const storedEvents = (kinds: readonly number[], pubkey: string) =>
 
 /** Brings what the person did into the store. */
 function readActivity(pubkey: string): Observable<Reading> {
-  const activityRelays$ = combineLatest([gitIndexRelaysSetting, watchOutboxesToAsk(pubkey)]).pipe(
+  const activityRelays$ = combineLatest([gitIndexRelaysSetting, watchOutboxes([pubkey])]).pipe(
     map(([index, outboxes]) => uniqueWebSocketRelayUrls([...index, ...outboxes])),
     distinctUntilChanged(sameStringList),
   );

@@ -16,7 +16,7 @@ import {
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { without } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
-import { watchOutboxesToAsk } from "@/nostr/loaders/outboxes-to-ask";
+import { watchOutboxes } from "@/nostr/loaders/find-mailboxes";
 import { relayPool } from "@/nostr/relay-pool";
 import { readFromRelays, withDevice } from "@/nostr/subscriptions/read-from-relays";
 import type { Reading } from "@/nostr/subscriptions/relay-progress";
@@ -44,7 +44,7 @@ const queries = new Map<string, Observable<Reading>>();
 /** Brings what somebody tells about themselves into the event store, from the device and then from relays. */
 function readUserData(pubkey: string): Observable<Reading> {
   const wellKnown = normalizeRelayUrlList([...gitIndexRelaysSetting.value, ...lookupRelaysSetting.value]);
-  const relays$ = watchOutboxesToAsk(pubkey).pipe(
+  const relays$ = watchOutboxes([pubkey]).pipe(
     map((outboxes) => [...wellKnown, ...without(outboxes, wellKnown)]),
   );
   const filters = [{ kinds: PROFILE_KINDS, authors: [pubkey] }, starredRepositoriesFilter(pubkey)];

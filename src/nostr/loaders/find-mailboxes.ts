@@ -1,4 +1,3 @@
-import type { EventStore } from "applesauce-core/event-store";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import {
   catchError,
@@ -9,52 +8,68 @@ import {
   endWith,
   filter,
   firstValueFrom,
+  from,
   ignoreElements,
   map,
   merge,
   type Observable,
   of,
   startWith,
+  switchMap,
   take,
   takeUntil,
   timer,
 } from "rxjs";
-import { lookupRelaysSetting } from "@/device/settings";
+import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { RELAY_LIST_KIND } from "@/events/event-kinds";
 import { type Mailboxes, readMailboxes } from "@/events/lists/mailboxes";
-import { unique } from "@/lib/sets";
+import { sameStringList, unique } from "@/lib/sets";
 import { eventStore } from "../event-store";
 import type { Reading } from "../subscriptions/relay-progress";
 import { addressLoader } from "./address-loaders";
+import { fetchReplaceableIfMissing } from "./current-replaceable";
 
 /** The relay list as the store holds it, without asking any relay for it. */
-function watchRelayList(store: EventStore, pubkey: string): Observable<NostrEvent | undefined> {
-  return store.timeline({ kinds: [RELAY_LIST_KIND], authors: [pubkey] }).pipe(
-    map(() => store.getReplaceable(RELAY_LIST_KIND, pubkey)), // a timeline first repeats what it said last
+function watchRelayList(pubkey: string): Observable<NostrEvent | undefined> {
+  return eventStore.timeline({ kinds: [RELAY_LIST_KIND], authors: [pubkey] }).pipe(
+    map(() => eventStore.getReplaceable(RELAY_LIST_KIND, pubkey)), // a timeline first repeats what it said last
     distinctUntilChanged(),
   );
 }
 
 /** Someone's mailboxes as soon as they are known. They are looked up, and awaited for as long as it takes. */
 export function findMailboxes(pubkey: string): Observable<Mailboxes> {
-  const known = watchRelayList(eventStore, pubkey).pipe(filter((relayList) => relayList !== undefined));
+  const known = watchRelayList(pubkey).pipe(filter((relayList) => relayList !== undefined));
   const request = addressLoader({ kind: RELAY_LIST_KIND, pubkey }).pipe(ignoreElements());
   return merge(known, request).pipe(take(1), map(readMailboxes));
 }
 
-/** Browsers open some 250 sockets in all, and a maintainer may bring in any number of people. */
-const MOST_OUTBOXES_OF_A_TEAM = 30;
+/** Browsers open some 250 sockets in all. Anybody can list thousands of relays, and bring any number of people into a team. */
+const MOST_OUTBOXES = 30;
 
-/** Where these people publish, as their relay lists become known. Of many people, only the first relays of each. */
-export function watchOutboxesOf(people: readonly string[]): Observable<readonly string[]> {
-  const room = Math.max(1, Math.floor(MOST_OUTBOXES_OF_A_TEAM / people.length));
-  const outboxes = people.map((pubkey) =>
-    findMailboxes(pubkey).pipe(
-      map((mailboxes) => mailboxes.outboxes.slice(0, Math.min(room, MAILBOX_RELAYS_PER_GROUP))),
-      startWith([]),
-    ),
+/**
+ * Where to ask for what these people published: their own relays, as their lists become known, and the fallback relays for
+ * whoever names none. Of many people, only the first relays of each.
+ */
+export function watchOutboxes(people: readonly string[]): Observable<readonly string[]> {
+  const room = Math.max(1, Math.floor(MOST_OUTBOXES / people.length));
+  const relayLists = people.map((pubkey) => {
+    const request = addressLoader({ kind: RELAY_LIST_KIND, pubkey }).pipe(catchError(() => EMPTY));
+    // What the device knows comes first: the fallback relays need not be asked then.
+    const known = from(fetchReplaceableIfMissing(RELAY_LIST_KIND, pubkey)).pipe(
+      switchMap(() => watchRelayList(pubkey)),
+    );
+    return merge(known, request.pipe(ignoreElements()));
+  });
+  return combineLatest([extraRelaysSetting, ...relayLists]).pipe(
+    map(([fallbacks, ...lists]) => {
+      const outboxesIn = (relayList: NostrEvent | undefined) =>
+        relayList ? readMailboxes(relayList).outboxes.slice(0, room) : [];
+      return unique(lists.map(outboxesIn).flatMap((urls) => (urls.length > 0 ? urls : fallbacks)));
+    }),
+    startWith([]),
+    distinctUntilChanged(sameStringList),
   );
-  return combineLatest([of([]), ...outboxes]).pipe(map((lists) => unique(lists.flat())));
 }
 
 /** Whether everybody's relay list was looked for. */
@@ -116,10 +131,10 @@ export function waitForMailboxes(pubkey: string): Promise<Mailboxes | undefined>
   );
 }
 
-/** The relays a person publishes to, sorted; nothing while the store holds no relay list of theirs. */
-export function watchOutboxRelays(store: EventStore, pubkey: string): Observable<string[] | undefined> {
-  return watchRelayList(store, pubkey).pipe(
-    map((relayList) => relayList && readMailboxes(relayList).outboxes.sort()),
+/** The relays that somebody's list names for what they publish, sorted; none while the store holds no list of theirs. */
+export function watchListedOutboxes(pubkey: string): Observable<string[]> {
+  return watchRelayList(pubkey).pipe(
+    map((relayList) => (relayList ? readMailboxes(relayList).outboxes.sort() : [])),
   );
 }
 

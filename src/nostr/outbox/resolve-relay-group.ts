@@ -14,7 +14,7 @@ import {
   lookForNewerMailboxes,
   MAILBOX_RELAYS_PER_GROUP,
   waitForMailboxes,
-  watchOutboxRelays,
+  watchListedOutboxes,
 } from "../loaders/find-mailboxes";
 import { askRelays } from "../read-before-write/ask-relays";
 import { meetsRelayQuorum } from "../read-before-write/relay-quorum";
@@ -116,9 +116,9 @@ export function startOutboxReResolution(outbox: ReResolving): Subscription {
 
 /** The same for the signed-in person, whose list may also be known from before. */
 export function watchOutboxesForReResolution(outbox: ReResolving, pubkey: string): Subscription {
-  return watchOutboxRelays(eventStore, pubkey)
+  return watchListedOutboxes(pubkey)
     .pipe(
-      map((urls = []) => urls.join()),
+      map((urls) => urls.join()),
       distinctUntilChanged(),
     )
     .subscribe(() => reResolve(outbox, mailboxGroups(pubkey)));

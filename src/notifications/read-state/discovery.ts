@@ -30,7 +30,7 @@ import type { Dated } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { eventLoader } from "@/nostr/loaders/event-loaders";
-import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
+import { watchListedOutboxes } from "@/nostr/loaders/find-mailboxes";
 import { type MissingEvent, missingEvent } from "@/nostr/loaders/missing-event";
 import { createTagValueLoader } from "@/nostr/loaders/tag-value-loader";
 import { relayPool } from "@/nostr/relay-pool";
@@ -152,9 +152,9 @@ export function loadDeletions(
   inbox$: Observable<Notifications | undefined>,
   { inboxes$ }: NotificationPlaces,
 ): Observable<unknown> {
-  return combineLatest([inboxes$, watchOutboxRelays(eventStore, pubkey)]).pipe(
+  return combineLatest([inboxes$, watchListedOutboxes(pubkey)]).pipe(
     debounceTime(PLACES_SETTLE_MS),
-    switchMap(([inboxes, outboxes = []]) => {
+    switchMap(([inboxes, outboxes]) => {
       const asked = new Set<string>();
       return inbox$.pipe(
         mergeMap((inbox) => inbox?.items ?? []),

@@ -12,7 +12,6 @@ import {
 } from "rxjs";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
-import { bringRest } from "@/nostr/moving/bring-along";
 import { relayPool } from "@/nostr/relay-pool";
 import { loadCachedEvents } from "@/nostr/subscriptions/read-from-relays";
 import { notificationHistoryFilters } from "../model/notification-events";
@@ -156,7 +155,6 @@ function startSession(pubkey: string): NotificationSession {
   running.add(loadWhatLongListsName(session).subscribe());
   running.add(loadCachedEvents(notificationHistoryFilters(pubkey), eventStore).subscribe());
   historyLoader.loadUnread(HISTORY_PAGE_LIMIT);
-  void bringRest(pubkey);
   return session;
 }
 
