@@ -11,13 +11,29 @@ const PLAIN: Readonly<Record<string, string>> = {
   ß: "ss",
 };
 
-/** A text as people type it who search for it: without accents and capitals. */
+/** A text as people type it who search for it: without accents, capitals and signs that nobody sees. */
 export function plainLetters(text: string): string {
   const isAscii = !/[^\p{ASCII}]/u.test(text);
   if (isAscii) return text.toLowerCase();
   return text
     .normalize("NFD")
-    .replace(/\p{M}/gu, "")
+    .replace(/\p{M}|\p{Default_Ignorable_Code_Point}/gu, "")
     .toLowerCase()
     .replace(/[ıøłđðþæœß]/g, (letter) => PLAIN[letter] ?? letter);
+}
+
+/** Cyrillic and Greek letters, each above the Latin one that looks the same. */
+const OTHER_SCRIPTS = "АВЕЅІЈКМНОРСТУХаеѕіјорсухһΑΒΕΖΗΙΚΜΝΟΡΤΥΧανορ";
+const AS_LATIN = "ABESIJKMHOPCTYXaesijopcyxhABEZHIKMNOPTYXavop";
+const ANY_OTHER_SCRIPT = new RegExp(`[${OTHER_SCRIPTS}]`, "g");
+
+const ALIKE: Readonly<Record<string, string>> = { l: "i", "1": "i", "0": "o", rn: "m", vv: "w" };
+
+/** The same text for all names that people take for one another at a glance. */
+export function asItLooks(name: string): string {
+  const latin = name
+    .normalize("NFKD")
+    .replace(ANY_OTHER_SCRIPT, (letter) => AS_LATIN[OTHER_SCRIPTS.indexOf(letter)] ?? letter);
+  const letters = plainLetters(latin).replace(/[^\p{L}\p{N}]/gu, "");
+  return letters.replace(/[l10]|rn|vv/g, (sign) => ALIKE[sign] ?? sign) || name;
 }

@@ -3,7 +3,7 @@ import { type ReactNode, useMemo, useReducer } from "react";
 import { Link } from "react-router";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { groupBy } from "@/lib/group-by";
-import { plainLetters } from "@/lib/plain-letters";
+import { asItLooks } from "@/lib/plain-letters";
 import { relayPool } from "@/nostr/relay-pool";
 import { Alert, AlertDescription } from "@/ui/controls/alert";
 import { Input } from "@/ui/controls/input";
@@ -146,7 +146,7 @@ function FoundRepositories({
 }) {
   const { answered, matchedUserPubkeys, hasMore, hasMoreAtHand, isLoading, loadMore } = search;
   const { rows, handlers } = useSteadyRows(repositories, ({ componentId }) => componentId, answered);
-  const namesakes = groupBy(rows, ({ name }) => plainLetters(name));
+  const namesakes = groupBy(rows, ({ name }) => asItLooks(name));
   return (
     <>
       <ul className={LIST} aria-label="Repositories" {...handlers}>
@@ -154,7 +154,7 @@ function FoundRepositories({
           <RepositoryDirectoryCard
             key={repository.componentId}
             repository={repository}
-            hasNamesakes={(namesakes.get(plainLetters(repository.name))?.length ?? 0) > 1}
+            tellsWhose={answered !== "" || (namesakes.get(asItLooks(repository.name))?.length ?? 0) > 1}
             isUserMatch={repository.confirmedMaintainers.some((pubkey) => matchedUserPubkeys.has(pubkey))}
           />
         ))}

@@ -13,6 +13,7 @@ import {
   announcedName,
   announcementMatchesTerms,
   descriptionMatchesTerms,
+  lookOfName,
   type ProfileCandidate,
   searchTerms,
 } from "./search-matching";
@@ -68,26 +69,31 @@ function senderTest(relays: readonly string[]): (event: NostrEvent) => boolean {
 }
 
 /**
- * Anybody can copy a repository, and the copy is newer. Those of one name change places among themselves: first the
- * people whom one follows, then those with a confirmed address, then the older announcements.
+ * Anybody can copy a repository, and the copy is newer. Those whose names look the same change places among themselves:
+ * first those that are named as somebody typed it, then the people whom one follows, then those with a confirmed address,
+ * then the older announcements.
  */
 function withCopiesLast(
   matches: readonly Announced[],
+  isNamedSo: ReadonlySet<Announced>,
   standingOf: (pubkey: string) => Standing,
 ): Announced[] {
-  const nameOf = ([, event]: Announced) => announcedName(event);
+  const nameOf = ([, event]: Announced) => lookOfName(event);
   const next = new Map<string, Iterator<Announced>>();
   for (const [name, namesakes] of groupBy(matches, nameOf)) {
     if (namesakes.length > 1)
       namesakes.sort(
-        ([, a], [, b]) => standingOf(a.pubkey) - standingOf(b.pubkey) || a.created_at - b.created_at,
+        (a, b) =>
+          Number(isNamedSo.has(b)) - Number(isNamedSo.has(a)) ||
+          standingOf(a[1].pubkey) - standingOf(b[1].pubkey) ||
+          a[1].created_at - b[1].created_at,
       );
     next.set(name, namesakes.values());
   }
   return matches.map((match) => next.get(nameOf(match))?.next().value ?? match);
 }
 
-/** What relays found, and what else is known to match the query, the newest first. */
+/** What relays found, and what else is known to match the query: first those that have it in their name, the newest first. */
 export function matchingRepositories(
   announcements: KnownAnnouncements,
   query: string,
@@ -110,6 +116,10 @@ export function matchingRepositories(
     }
     matches.push(entry);
   }
-  const ordered = withCopiesLast(matches.sort(newestFirst), standingOf);
+  const isNamedSo = new Set(
+    matches.filter(([, event]) => terms.every((term) => announcedName(event).includes(term))),
+  );
+  matches.sort((a, b) => Number(isNamedSo.has(b)) - Number(isNamedSo.has(a)) || newestFirst(a, b));
+  const ordered = withCopiesLast(matches, isNamedSo, standingOf);
   return { coordinates: ordered.map(([coordinate]) => coordinate), byAuthor };
 }

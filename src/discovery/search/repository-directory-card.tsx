@@ -11,15 +11,15 @@ const ROW = "@container relative flex min-h-24 gap-3 border-t px-4 py-3 first:bo
 
 interface RepositoryDirectoryCardProps {
   repository: RepositoryView;
-  /** Others of that name are on the list: who keeps it tells them apart. */
-  hasNamesakes: boolean;
+  /** Others may have that name, or one that looks the same: who keeps it tells them apart. */
+  tellsWhose: boolean;
   /** Somebody who maintains it was searched for. */
   isUserMatch: boolean;
 }
 
 export const RepositoryDirectoryCard = memo(function RepositoryDirectoryCard({
   repository,
-  hasNamesakes,
+  tellsWhose,
   isUserMatch,
 }: RepositoryDirectoryCardProps) {
   const { description, confirmedMaintainers } = repository;
@@ -34,7 +34,7 @@ export const RepositoryDirectoryCard = memo(function RepositoryDirectoryCard({
               repository={repository}
               className="line-clamp-2 text-lg wrap-anywhere whitespace-normal"
             />
-            {hasNamesakes && <AddressOrKey pubkey={repository.selectedMaintainer} className="text-sm" />}
+            {tellsWhose && <AddressOrKey pubkey={repository.selectedMaintainer} className="text-sm" />}
             <PrivateMark repository={repository} inWords />
             {isUserMatch && (
               <ExplainedBadge words="Maintainer matched your search">user match</ExplainedBadge>

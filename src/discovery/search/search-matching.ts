@@ -2,7 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Profile } from "@/events/profile";
 import { getRepoName } from "@/events/repository/announcement";
 import { type NameMatchTier, nameMatchTier } from "@/identity/people/name-matching";
-import { plainLetters } from "@/lib/plain-letters";
+import { asItLooks, plainLetters } from "@/lib/plain-letters";
 
 /** Somebody who may be meant. */
 export interface ProfileCandidate {
@@ -54,12 +54,15 @@ export function searchTerms(query: string): string[] {
 }
 
 /** Texts in which terms are looked for, made once for each event: thousands are searched with each letter. */
-function textCache(partsOf: (event: NostrEvent) => readonly string[]): (event: NostrEvent) => string {
+function textCache(
+  partsOf: (event: NostrEvent) => readonly string[],
+  formOf = plainLetters,
+): (event: NostrEvent) => string {
   const texts = new WeakMap<NostrEvent, string>();
   return (event) => {
     const known = texts.get(event);
     if (known !== undefined) return known;
-    const text = plainLetters(partsOf(event).join("\n"));
+    const text = formOf(partsOf(event).join("\n"));
     texts.set(event, text);
     return text;
   };
@@ -77,8 +80,11 @@ export function announcementMatchesTerms(event: NostrEvent, terms: readonly stri
   return terms.every((term) => text.includes(term));
 }
 
-/** What cards call the repository: copies have the same. */
-export const announcedName = textCache((event) => [getRepoName(event).trim()]);
+/** What cards call the repository. */
+export const announcedName = textCache((event) => [getRepoName(event)]);
+
+/** What tells that two have one name to those who look at their cards, as copies do. */
+export const lookOfName = textCache((event) => [getRepoName(event)], asItLooks);
 
 const DESCRIBING_TAGS: ReadonlySet<string | undefined> = new Set(["d", "name", "description", "t"]);
 
