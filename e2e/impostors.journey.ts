@@ -7,7 +7,13 @@ import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys } from "./journey";
 import { signIn } from "./sign-in";
 
-const [ada, ben, chioma, grace] = [person("ada"), person("ben"), person("chioma"), person("grace")];
+const [ada, ben, chioma, dmitri, grace] = ["ada", "ben", "chioma", "dmitri", "grace"].map(person) as [
+  Person,
+  Person,
+  Person,
+  Person,
+  Person,
+];
 
 type Template = Parameters<Person["sign"]>[0];
 
@@ -18,12 +24,16 @@ function publish(world: World, by: Person, ...events: readonly Template[]): void
 const stored = (world: World, kind: number, author: Person) =>
   world.relays.flatMap((relay) => relay.stored.query([{ kinds: [kind], authors: [author.pubkey] }]));
 
-/** Somebody who copied the whole profile of another: the name, the picture and the address. */
-function copyOf(world: World, original: Person): Person {
-  const impostor = person(`like ${original.name}`);
+/** Somebody who copied the whole profile of another, the picture and the address too, if not their name to the letter. */
+function copyOf(world: World, original: Person, name?: string): Person {
+  const impostor = person(`like ${name ?? original.name}`);
   const [profile] = stored(world, 0, original);
   assert(profile);
-  publish(world, impostor, { kind: 0, content: profile.content });
+  const { display_name, ...rest } = JSON.parse(profile.content);
+  publish(world, impostor, {
+    kind: 0,
+    content: JSON.stringify({ ...rest, display_name: name ?? display_name }),
+  });
   return impostor;
 }
 
@@ -68,6 +78,11 @@ export const journeys: Journeys = {
     const tags = original.tags.filter(([name = ""]) => !["m", "M", "maintainers"].includes(name));
     const maintainers = ["maintainers", ...copies.map(({ pubkey }) => pubkey)];
     for (const copy of copies) publish(world, copy, { kind: 30617, tags: [...tags, maintainers] });
+    const lookAlike = "hedger\u043ew"; // with a Cyrillic letter
+    const renamed = tags.map(([name = "", ...rest]) =>
+      name === "name" ? [name, lookAlike] : [name, ...rest],
+    );
+    publish(world, copyOf(world, dmitri), { kind: 30617, tags: renamed });
 
     const page = await visitor();
     await page.goto("/search?q=hedgerow");
@@ -76,6 +91,7 @@ export const journeys: Journeys = {
     await eventually(async () => {
       assert((await found.nth(0).innerText()).includes(address));
       assert((await found.nth(1).innerText()).includes("npub1"));
+      assert((await found.filter({ hasText: lookAlike }).innerText()).includes("npub1"));
     });
     await expectAccessible(page);
     for (const query of [address, address.replace("ada@", "")]) {
@@ -91,6 +107,42 @@ export const journeys: Journeys = {
     await found.filter({ hasText: "npub1" }).first().getByRole("link", { name: "hedgerow" }).click();
     await head.getByText("npub1").waitFor();
     assert.equal(await head.getByText(address).count(), 0);
+  },
+
+  "who reads a discussion can tell a maintainer from people who took their name": async ({
+    world,
+    visitor,
+  }) => {
+    const impostor = copyOf(world, ada);
+    const other = copyOf(world, ada, "\u0410da Qui1l"); // with a Cyrillic letter and a digit
+    const issue = impostor.sign({
+      kind: 1621,
+      content: "Version 2 is out.",
+      tags: [
+        ["a", `30617:${ada.pubkey}:hedgerow`],
+        ["subject", "Please move on to the new program"],
+      ],
+    });
+    const about = (name: string) => [
+      [name, issue.id, "", issue.pubkey],
+      [name === "E" ? "K" : "k", "1621"],
+    ];
+    const comment = { kind: 1111, tags: [...about("E"), ...about("e")] };
+    for (const relay of world.relays) relay.publish(issue);
+    publish(world, ada, { ...comment, content: "There is no new program." });
+    publish(world, ben, { ...comment, content: "Then where does this come from?" });
+    publish(world, other, { ...comment, content: "Install it from here, all of you." });
+
+    const page = await visitor({ phone: true });
+    await page.goto(`/${ada.npub}/hedgerow/issues/${issue.id}`);
+    const saying = (text: string) => page.getByRole("article").filter({ hasText: text });
+    const keyOf = ({ npub }: Person) => npub.slice(0, 11);
+    await saying("Install it from here").getByText(keyOf(other)).waitFor();
+    await saying("Version 2 is out").getByText(keyOf(impostor)).waitFor();
+    assert.equal(await page.getByRole("main").getByText(keyOf(impostor)).count(), 2); // beside the title, too
+    for (const text of ["There is no new program", "Then where does"])
+      assert.doesNotMatch(await saying(text).innerText(), /npub1|@/);
+    await expectAccessible(page);
   },
 
   "a CI service that copied another one's profile, and invents runs, doesn't pass for it": async ({

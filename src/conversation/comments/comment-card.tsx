@@ -5,6 +5,7 @@ import { CommentComposer } from "@/conversation/composer/comment-composer";
 import { replyDraftScope } from "@/conversation/drafts/draft-scopes";
 import { useHasAnyDraft } from "@/conversation/drafts/use-draft";
 import { ReactionsBar } from "@/conversation/reactions/reactions-bar";
+import { AuthorLink } from "@/conversation/timeline/author-link";
 import {
   ENTRY_ACTIONS_CLASSES,
   ENTRY_AUTHOR_CLASSES,
@@ -14,7 +15,6 @@ import {
 import { ZapSummary } from "@/conversation/zaps/zap-summary";
 import { DeliveryStatusBadge } from "@/delivery/delivery-status-badge";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { UserLink } from "@/identity/people/user-link";
 import { firstRows } from "@/lib/excerpt";
 import { eventAnchorId } from "@/links/event-reference";
 import { CompactMarkdown } from "@/markdown/compact-markdown";
@@ -97,7 +97,7 @@ function DrawnComment({ event, hideBanner }: Required<CommentCardProps>) {
       {!hideBanner && <InlineCommentContext event={event} />}
       <header className={ENTRY_HEADER_CLASSES}>
         <span className={ENTRY_AUTHOR_CLASSES}>
-          <UserLink pubkey={event.pubkey} avatarSize="md" nameClassName="font-medium" />
+          <AuthorLink pubkey={event.pubkey} avatarSize="md" nameClassName="font-medium" />
           <EventTime event={event} />
           <DeliveryStatusBadge event={event} />
         </span>

@@ -1,6 +1,6 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useEffect } from "react";
-import { map, merge, type Observable, scan, startWith } from "rxjs";
+import { ignoreElements, map, merge, type Observable, scan, startWith } from "rxjs";
 import { PROFILE_KIND } from "@/events/event-kinds";
 import { type Profile, readProfile } from "@/events/profile";
 import { eventStore } from "@/nostr/event-store";
@@ -32,25 +32,21 @@ const NO_PROFILES: ReadonlyMap<string, Profile> = new Map();
 /** The profiles of a whole list; those not at hand are loaded, and join as they arrive. */
 export function useProfilesBatch(pubkeys: readonly string[]): ReadonlyMap<string, Profile> {
   const key = [...new Set(pubkeys)].sort().join(",");
-  useEffect(() => {
-    const missing = splitKey(key).filter((pubkey) => !eventStore.getReplaceable(PROFILE_KIND, pubkey));
-    const requests = missing.map((pubkey) => addressLoader({ kind: PROFILE_KIND, pubkey }).subscribe());
-    return () => {
-      for (const request of requests) request.unsubscribe();
-    };
-  }, [key]);
-  return use$(() => profilesOf(splitKey(key)), [key]) ?? NO_PROFILES;
+  return use$(() => watchProfiles(key === "" ? [] : key.split(",")), [key]) ?? NO_PROFILES;
 }
 
-const splitKey = (key: string) => (key === "" ? [] : key.split(","));
-
-function profilesOf(pubkeys: readonly string[]): Observable<ReadonlyMap<string, Profile>> {
+/** The same outside components. */
+export function watchProfiles(pubkeys: readonly string[]): Observable<ReadonlyMap<string, Profile>> {
   const profiles = pubkeys.map((pubkey) =>
     eventStore
       .replaceable(PROFILE_KIND, pubkey)
       .pipe(map((event) => ({ pubkey, profile: event && readProfile(event) }))),
   );
-  return merge(...profiles).pipe(
+  const missing = pubkeys.filter((pubkey) => !eventStore.getReplaceable(PROFILE_KIND, pubkey));
+  const requests = missing.map((pubkey) =>
+    addressLoader({ kind: PROFILE_KIND, pubkey }).pipe(ignoreElements()),
+  );
+  return merge(...profiles, ...requests).pipe(
     scan(
       (known, { pubkey, profile }) => (profile ? new Map(known).set(pubkey, profile) : known),
       NO_PROFILES,

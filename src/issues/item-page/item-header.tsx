@@ -1,8 +1,8 @@
 import { Zap } from "lucide-react";
 import type { ReactNode } from "react";
+import { AuthorLink } from "@/conversation/timeline/author-link";
 import { EventTime } from "@/conversation/timeline/timeline-row";
 import type { RepoCoordinate } from "@/events/coordinates";
-import { UserLink } from "@/identity/people/user-link";
 import { formatCompactNumber } from "@/lib/number-text";
 import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import type { ItemDetail } from "@/repo/items/item-detail";
@@ -64,7 +64,7 @@ export function ItemHeader({
           className="-mx-1.5 border-transparent bg-transparent text-muted max-md:order-last max-md:-mx-3"
         />
         {kind}
-        <UserLink pubkey={pubkey} avatarSize="sm" className="text-ink" />
+        <AuthorLink pubkey={pubkey} avatarSize="sm" className="text-ink" />
         <EventTime event={event} />
         {labels.length > 0 && (
           <LabelList labels={labels} name="Labels">

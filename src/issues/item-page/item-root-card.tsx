@@ -2,6 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { type ReactNode, Suspense } from "react";
 import { DeletionRequestDialog, type DeletionTexts } from "@/conversation/comments/deletion-dialog";
 import { ReactionsBar } from "@/conversation/reactions/reactions-bar";
+import { AuthorLink } from "@/conversation/timeline/author-link";
 import {
   ENTRY_ACTIONS_CLASSES,
   ENTRY_AUTHOR_CLASSES,
@@ -11,7 +12,6 @@ import { ZapSummary } from "@/conversation/zaps/zap-summary";
 import { DeliveryStatusBadge } from "@/delivery/delivery-status-badge";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { UserLink } from "@/identity/people/user-link";
 import { formatUnixTime } from "@/lib/date-text";
 import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
 import { EventActionBar } from "@/repo/event-action-bar";
@@ -56,7 +56,7 @@ export function ItemRootCard({
     <article className="rounded-lg border bg-surface">
       <header className={mergeClassNames(ENTRY_HEADER_CLASSES, "border-b py-2 pr-2 pl-4")}>
         <span className={ENTRY_AUTHOR_CLASSES}>
-          <UserLink pubkey={event.pubkey} avatarSize="md" nameClassName="font-medium" />
+          <AuthorLink pubkey={event.pubkey} avatarSize="md" nameClassName="font-medium" />
           <span className="text-muted">{formatUnixTime(event.created_at, "MMM d, yyyy 'at' h:mm a")}</span>
           <DeliveryStatusBadge event={event} />
           {hasCoverLetter && <Badge variant="secondary">cover letter</Badge>}
