@@ -18,6 +18,7 @@ beforeAll(async () => {
     "two<one": { b: "2\n" },
     "later<two": { a: "2\n" },
     "apart<main": { a: "3\n" },
+    "drawing<main": { a: undefined, "leaves/oak.ico": "\0" },
   });
   const work = join(server.folder, "work");
   await git(server.folder, ["clone", "-qb", "apart", server.repository, work]);
@@ -32,7 +33,12 @@ beforeAll(async () => {
   await git(work, ["checkout", "-qb", "reworked", "origin/one"]);
   await writeFile(join(work, "b"), "more\n");
   await git(work, ["commit", "-qa", "--amend", "--no-edit"]);
-  await git(work, ["push", "-q", "origin", "half-applied", "taken-back", "reworked"]);
+  await git(work, ["checkout", "-qb", "drawn", "origin/two"]);
+  const drawing = await git(server.repository, ["format-patch", "--stdout", "main..drawing"]);
+  await git(work, ["am", "-q"], { input: `${drawing}\n` });
+  await git(work, ["rm", "-q", "leaves/oak.ico"]);
+  await git(work, ["commit", "-qm", "Go on without pictures"]);
+  await git(work, ["push", "-q", "origin", "half-applied", "taken-back", "reworked", "drawn"]);
   pool = new GitServerPool({ cloneUrls: [server.cloneUrl] });
 }, 60_000);
 afterAll(async () => {
@@ -60,6 +66,23 @@ test.each([
   const [base, targetHead] = [await server.idOf("main"), await server.idOf(target)];
   const series = { ...fromNowhere, patches, base, targetHead };
   expect(await checkPatchSeries(pool, series, signal)).toMatchObject(expected);
+});
+
+test.each([
+  ["can only be merged locally", "two", { status: "local-only" }],
+  [
+    "is found on the branch",
+    "drawn",
+    { status: "already-merged", landing: { parents: [expect.anything()] } },
+  ],
+])("a patch with a binary file %s", async (_, target, expected) => {
+  const patches = (await patchMails(server.repository, "main..drawing")).map((mail) =>
+    patchEvent(publishPatch(mail)),
+  );
+  const [base, targetHead] = [await server.idOf("main"), await server.idOf(target)];
+  expect(await checkPatchSeries(pool, { ...fromNowhere, patches, base, targetHead }, signal)).toMatchObject(
+    expected,
+  );
 });
 
 test.each([

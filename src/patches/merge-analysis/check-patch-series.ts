@@ -1,3 +1,4 @@
+import { type FileVersion, knownPaths } from "@/diff/file-diff";
 import type { PatchApplyFailure } from "@/diff/merging/merge-failure";
 import type { PatchEvent } from "@/events/items/patch-event";
 import { patchIdentity } from "@/events/items/patch-identity";
@@ -5,6 +6,7 @@ import type { MissingPatches } from "@/events/items/patch-series-gaps";
 import { findLanding } from "@/git/commit-graph";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitSubject } from "@/git/objects/commit-text";
+import { type FullTree, findTreeEntryByPath } from "@/git/objects/tree-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { compareCommits, countCommitsBehind } from "@/git/pool/history-queries";
 import { patchedFiles } from "../commits/patched-files";
@@ -44,8 +46,12 @@ export async function checkPatchSeries(
       reason: `The newest patches begin on commit ${commit}, which isn't on the branch: what came before them is missing`,
     };
   }
-  if (series.patches.flatMap(patchedFiles).some(({ kind }) => kind === "binary"))
+  if (series.patches.flatMap(patchedFiles).some(({ kind }) => kind === "binary")) {
+    const landing = await findLastCommit(pool, series, signal);
+    const landed = landing && (await pool.getFullTree(landing.hash, signal));
+    if (landed && hasOutcome(landed.tree, series.patches)) return { status: "already-merged", landing };
     return { status: "local-only", reason: "This changes binary files, which only git itself can apply." };
+  }
   const merged = await mergeSeries(pool, series, signal);
   if (merged && "status" in merged) {
     const landing = merged.status === "ready" && (await findReplay(pool, series, merged.merge.tree, signal));
@@ -87,20 +93,42 @@ async function isBasedOnBranch(
   return typeof (await countCommitsBehind(pool, base, signal, targetHead, cloneUrls)) === "number";
 }
 
+/** Whether the tree has the files just as the patches leave them, by what these tell of their ids. */
+function hasOutcome(tree: FullTree, patches: readonly PatchEvent[]): boolean {
+  const outcome = new Map<string, FileVersion | null>();
+  for (const file of patches.flatMap(patchedFiles)) {
+    for (const path of knownPaths(file)) outcome.set(path, null);
+    if (file.after) outcome.set(file.after.path, file.after);
+  }
+  return [...outcome].every(([path, file]) => {
+    const stored = findTreeEntryByPath(tree, path.split("/"));
+    return file ? typeof stored === "object" && stored.hash.startsWith(file.hash ?? "") : !stored;
+  });
+}
+
 /**
- * The commit that the last patch has become where the series was put on the branch's tip, which makes new commits. The
- * tree is what would come of the series now: it only counts where nothing would change any more.
+ * The commit that a series which was put on the branch's tip ends with. The tree is what would come of the series now: it
+ * only counts where nothing would change any more.
  */
 async function findReplay(
   pool: GitServerPool,
-  { patches, targetHead }: PatchSeriesCheck,
+  series: PatchSeriesCheck,
   tree: string,
+  signal: AbortSignal,
+): Promise<GitCommit | undefined> {
+  const head = await pool.getFullTree(series.targetHead, signal);
+  return head?.commit.tree === tree ? findLastCommit(pool, series, signal) : undefined;
+}
+
+/** What seems to have become of the last patch on the branch: whoever applies patches makes new commits. */
+async function findLastCommit(
+  pool: GitServerPool,
+  { patches, targetHead }: PatchSeriesCheck,
   signal: AbortSignal,
 ): Promise<GitCommit | undefined> {
   const last = patches.at(-1);
   const author = last && patchIdentity(last, "author");
-  const head = await pool.getFullTree(targetHead, signal);
-  if (!author || head?.commit.tree !== tree) return undefined;
+  if (!author) return undefined;
   const history = await pool.getCommitHistory(targetHead, APPLIED_DEPTH, signal);
   const likely = history?.filter(
     (commit) => commit.author.timestamp === author.timestamp && commit.author.email === author.email,
