@@ -8,8 +8,8 @@ import { formatUnixTime } from "@/lib/date-text";
 import { formatRelativeTime, unixToIsoTimestamp } from "@/lib/time-text";
 import { withVersionPrefix } from "@/lib/version-order";
 import { commitUrl } from "@/links/code-path";
-import { buildRepositoryPath } from "@/links/repository-path";
 import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
+import { repositoryLink } from "@/nostr/repository-link";
 import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { useRepoContext } from "@/repo/repo-context";
@@ -113,7 +113,7 @@ function ReleaseByline({
     source && !repo.confirmedMaintainerCoordinates.includes(source)
       ? decodeRepoCoordinate(source)
       : undefined;
-  const sourcePath = elsewhere ? buildRepositoryPath(elsewhere.pubkey, elsewhere.identifier) : basePath;
+  const sourcePath = elsewhere ? repositoryLink(elsewhere.pubkey, elsewhere.identifier) : basePath;
   const { created_at } = release.event;
   const time = formatRelativeTime(created_at, { addSuffix: true });
   return (

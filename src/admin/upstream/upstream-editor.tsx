@@ -4,7 +4,7 @@ import { PRODUCT_WEB_URL } from "@/device/built-in-services";
 import { decodeRepoCoordinate } from "@/events/coordinates";
 import { emptyUpstreamEntry, hasUpstreamValue } from "@/events/repository/upstreams";
 import { AddressOrKey } from "@/identity/people/address-or-key";
-import { buildRepositoryPath } from "@/links/repository-path";
+import { repositoryLink } from "@/nostr/repository-link";
 import { RepoChip } from "@/repo/chips/repository-chip";
 import { Button } from "@/ui/controls/button";
 import { Checkbox } from "@/ui/controls/checkbox";
@@ -66,7 +66,7 @@ export function UpstreamEditor({ field, isOwnRepository }: UpstreamEditorProps) 
             <RepoChip
               pubkey={repository.pubkey}
               identifier={repository.identifier}
-              to={buildRepositoryPath(
+              to={repositoryLink(
                 repository.pubkey,
                 repository.identifier,
                 upstream.relayHint ? [upstream.relayHint] : [],

@@ -8,9 +8,9 @@ import { UserLink } from "@/identity/people/user-link";
 import { formatCount } from "@/lib/number-text";
 import { webUrl } from "@/lib/safe-url";
 import { unique } from "@/lib/sets";
-import { buildRepositoryPath } from "@/links/repository-path";
 import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
 import { useBlossomMediaFallback } from "@/nostr/blossom/use-media-fallback";
+import { repositoryLink } from "@/nostr/repository-link";
 import { RepoChip } from "@/repo/chips/repository-chip";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { useRepoContext } from "@/repo/repo-context";
@@ -192,11 +192,7 @@ function SourceReference({ text }: { text: string }) {
     const { pubkey, identifier } = repository;
     const relays = upstream.relayHint ? [upstream.relayHint] : [];
     return (
-      <RepoChip
-        pubkey={pubkey}
-        identifier={identifier}
-        to={buildRepositoryPath(pubkey, identifier, relays)}
-      />
+      <RepoChip pubkey={pubkey} identifier={identifier} to={repositoryLink(pubkey, identifier, relays)} />
     );
   }
   const url = webUrl(text);

@@ -9,7 +9,7 @@ import { normalizeRelayUrl, relayDisplayText } from "@/lib/relay-url";
 import { isHttpUrl, parseSafeHttpUrl } from "@/lib/safe-url";
 import { urlHostname } from "@/lib/url-text";
 import { relaySegmentFromUrl } from "@/links/relay-segment";
-import { buildRepositoryPath } from "@/links/repository-path";
+import { repositoryLink } from "@/nostr/repository-link";
 import { Badge } from "@/ui/controls/badge";
 import { AboutSection } from "./about-section";
 import {
@@ -190,7 +190,7 @@ function Upstream({ upstream, compact }: { upstream: UpstreamEntry; compact: boo
     <>
       {address && (
         <Link
-          to={buildRepositoryPath(address.pubkey, address.identifier, relayHint ? [relayHint] : [])}
+          to={repositoryLink(address.pubkey, address.identifier, relayHint ? [relayHint] : [])}
           title={repository}
           className={LINK}
         >
