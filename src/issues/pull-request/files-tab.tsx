@@ -80,7 +80,7 @@ export function BaseCommitUnknown({
   const { computing, recovery, start } = mergeBase;
   const { basePath } = useRepoContext();
   if (computing) return <TabNotice isBusy>Determining base commit...</TabNotice>;
-  if (start.status === "read" && start.value.isMerged) {
+  if (start.status === "read" && start.value.status === "merged") {
     return (
       <TabNotice>
         <p>

@@ -17,7 +17,7 @@ export function PrSidebar({
 }) {
   const { basePath } = useRepoContext();
   const { start } = code.mergeBase;
-  const isOnBranch = start.status === "read" && start.value.isMerged;
+  const isOnBranch = start.status === "read" && start.value.status === "merged";
   return (
     <ItemSidebar {...controls} backPath={`${basePath}/prs`} backLabel="Back to PRs">
       {/* What was merged is neither ahead nor behind. */}

@@ -103,7 +103,7 @@ test("shows all that merging it changes, though both lines of history merged eac
     const merge = await checkPullRequest(pool, { ...branch, claimedMergeBase, start }, signal);
     expect(merge).toMatchObject({ merge: { tree }, behindCount: 2, mergeBaseMismatch: undefined });
 
-    const shown = start?.bases && { tipCommitId: tip, bases: start.bases };
+    const shown = start?.status === "unmerged" ? { tipCommitId: tip, bases: start.bases } : undefined;
     const diff = shown && (await readCommitDiff(shown, pool, signal, () => {}));
     const changed = await git(server.repository, ["diff", "--name-only", "main", tree]);
     expect(diff?.files.map(filePath)).toEqual(changed.split("\n"));

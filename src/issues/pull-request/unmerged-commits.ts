@@ -24,7 +24,7 @@ export function lacksNewestVersion(
   const hasLanded = (id: string | undefined) => id !== undefined && landed.includes(id);
   if (hasLanded(tip.commitId)) return false;
   // It may have come there in another way since. Of patches only the merge tells.
-  const isElsewhere = itemType === "pr" && (start.status !== "read" || start.value.isMerged !== false);
+  const isElsewhere = itemType === "pr" && (start.status !== "read" || start.value.status !== "unmerged");
   return (
     !isElsewhere && [codeOfVersion(event), ...revisions].some(({ tipCommitId }) => hasLanded(tipCommitId))
   );

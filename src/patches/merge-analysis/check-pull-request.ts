@@ -25,15 +25,15 @@ export async function checkPullRequest(
       "Could not fetch the tip commit from the git server. The PR author's branch may not be accessible.",
     );
   }
-  if (start?.isMerged) return { status: "already-merged", landing: start.landing };
+  if (start?.status === "merged") return { status: "already-merged", landing: start.landing };
   if (!start) {
     return fail(
       unreadReason ??
         "Could not determine the merge base between the target branch and the PR tip from git history. Refusing to merge — adopting the PR tree blindly could orphan commits on the target branch.",
     );
   }
-  if (start.isMerged === undefined && start.reason === "unrelated") return fail(UNKNOWN_START.unrelated);
-  if (start.isMerged === undefined || !start.isCertain)
+  if (start.status === "unknown" && start.reason === "unrelated") return fail(UNKNOWN_START.unrelated);
+  if (start.status === "unknown" || !start.isCertain)
     return { status: "local-only", reason: UNKNOWN_START["too-far"] };
   const { bases, behindCount } = start;
   const [mergeBase] = bases;

@@ -11,15 +11,20 @@ const find = (pool: ReturnType<typeof samplePool>, target: string, tip: string) 
 const b = [sampleId("b")];
 
 it.each([
-  ["an open pull request", "c", "q", { isMerged: false, bases: b, behindCount: 1, isCertain: true }],
+  ["an open pull request", "c", "q", { status: "unmerged", bases: b, behindCount: 1, isCertain: true }],
   [
     "one that was merged, whoever merged it again later",
     "e",
     "q",
-    { isMerged: true, bases: b, landing: { message: "m" } },
+    { status: "merged", bases: b, landing: { message: "m" } },
   ],
-  ["one that was fast-forwarded", "q", "p", { isMerged: true, bases: undefined, landing: { message: "p" } }],
-  ["one of another project", "x", "q", { isMerged: undefined, reason: "unrelated" }],
+  [
+    "one that was fast-forwarded",
+    "q",
+    "p",
+    { status: "merged", bases: undefined, landing: { message: "p" } },
+  ],
+  ["one of another project", "x", "q", { status: "unknown", reason: "unrelated" }],
 ])("finds where %s was branched off", async (_, target, tip, expected) => {
   expect(await find(samplePool(...HISTORY), target, tip)).toMatchObject(expected);
 });

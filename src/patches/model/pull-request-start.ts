@@ -18,7 +18,7 @@ export interface BranchToLand {
 /** Where a pull request began: what is shown of it, and what is merged, is all that it changed since. */
 export type PullRequestStart =
   | {
-      readonly isMerged: false;
+      readonly status: "unmerged";
       readonly bases: MergeBases;
       /** What a merge would bring, newest first. */
       readonly commits: readonly GitCommit[];
@@ -29,7 +29,7 @@ export type PullRequestStart =
     }
   | {
       /** The target has its tip. */
-      readonly isMerged: true;
+      readonly status: "merged";
       /** Where it had parted before; undefined when that can't be told, as after a fast-forward. */
       readonly bases: MergeBases | undefined;
       /** What brought it there. */
@@ -37,8 +37,7 @@ export type PullRequestStart =
     }
   | {
       /** Nobody can tell, however often the servers are asked. */
-      readonly isMerged: undefined;
-      readonly bases: undefined;
+      readonly status: "unknown";
       readonly reason: "too-far" | "unrelated";
     };
 
@@ -74,18 +73,18 @@ export async function findPullRequestStart(
     const comparison = await compareCommits(pool, target, tip, options);
     if (comparison === "too-far" || comparison === "unrelated") {
       if (target !== targetHead) break;
-      return { isMerged: undefined, bases: undefined, reason: comparison };
+      return { status: "unknown", reason: comparison };
     }
     if (typeof comparison === "string") return explainNoAnswer(comparison);
     const { mergeBases: bases, baseOnlyCommits, headOnlyCommits: commits, isCertain } = comparison;
     if (bases[0] !== tip) {
       return target === targetHead
-        ? { isMerged: false, bases, commits, behindCount: baseOnlyCommits.length, isCertain }
-        : { isMerged: true, bases, landing };
+        ? { status: "unmerged", bases, commits, behindCount: baseOnlyCommits.length, isCertain }
+        : { status: "merged", bases, landing };
     }
     landing ??= findLanding(tip, target, [comparison.headCommit, ...baseOnlyCommits]);
     const merge = baseOnlyCommits.findLast(({ parents }) => parents.indexOf(tip) > 0);
     target = merge?.parents[0];
   }
-  return { isMerged: true, bases: undefined, landing };
+  return { status: "merged", bases: undefined, landing };
 }

@@ -19,7 +19,7 @@ async function look(claim: string | undefined, others: readonly Other[]): Promis
   const tip = { commitId: sampleId("t3"), explicitMergeBase: claim && sampleId(claim), cloneUrls: [] };
   const branch = { tip: tip.commitId, targetHead: sampleId("m3"), cloneUrls: [] };
   const toLand = await findPullRequestStart(pool, branch, new AbortController().signal);
-  if (toLand?.isMerged !== false) throw new Error("nothing to land");
+  if (toLand?.status !== "unmerged") throw new Error("nothing to land");
   const own = sampleEvent({ kind: PR_KIND, pubkey: author });
   const named = [...others, ["own", author, "t3"] as const].map(
     ([name, pubkey, commit, status = "open", at], i) => {

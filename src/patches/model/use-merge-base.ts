@@ -68,8 +68,8 @@ export function useMergeBase(
     },
   );
   const told = isWanted && state.status === "read" ? state.value.start : undefined;
-  const found = told?.isMerged === undefined ? undefined : told;
-  const toLand = found?.isMerged === false ? found : undefined;
+  const found = told?.status === "unknown" ? undefined : told;
+  const toLand = found?.status === "unmerged" ? found : undefined;
   const below = usePullRequestsBelow(pr, toLand);
   const own = below?.own ?? (toLand && shownMeanwhile(toLand, claim));
   const bases = useSameBases(own?.bases ?? found?.bases ?? (claim ? [claim] : undefined));
@@ -92,7 +92,7 @@ export function useMergeBase(
 /** Undefined while it may still be read, and when nobody says why it can't be. */
 export function whyStartIsUnknown({ start, recovery }: MergeBase): string | undefined {
   if (!recovery) return "The branch that it is for does not exist.";
-  if (start.status === "read" && start.value.isMerged === undefined) return UNKNOWN_START[start.value.reason];
+  if (start.status === "read" && start.value.status === "unknown") return UNKNOWN_START[start.value.reason];
   return start.status === "failed" ? start.reason : undefined;
 }
 
