@@ -201,15 +201,21 @@ export const journeys: Journeys = {
         ["subject", "It whistles out of tune"],
       ],
     });
+    const forCi = [
+      ["a", coordinate],
+      ["p", ciCoordinator.pubkey],
+    ];
+    const request = chioma.sign({ kind: 9843, created_at: now() - 60_000, tags: forCi });
     const run = [
       ["a", coordinate],
       ["w", ".ci/boil.yml"],
+      ["started_at", `${now() - 50_000}`],
       ["conclusion", "success"],
+      ["q", request.id, "", chioma.pubkey, "service-request"],
     ];
-    const ranAt = now() - 50_000;
+    const result = ciCoordinator.sign({ kind: 9842, created_at: now() - 50_000, tags: run });
     for (const name of serverNames)
-      for (const event of [issue, ciCoordinator.sign({ kind: 9842, created_at: ranAt, tags: run })])
-        world.relay(name).publish(event);
+      for (const event of [issue, request, result]) world.relay(name).publish(event);
     const [begun, handedOver, left] = [-90_000, -40_000, -30_000].map((at) => `${now() + at}`);
     assert(begun && handedOver && left);
     const team = [
@@ -234,6 +240,7 @@ export const journeys: Journeys = {
       await stranger.getByRole("button", { name: /^Stargazers: [1-9]/ }).waitFor();
       await stranger.getByRole("link", { name: "Actions" }).click();
       await stranger.getByRole("region", { name: "Actions" }).getByText("boil.yml").waitFor();
+      await stranger.getByText("1 with earlier maintainer direction").waitFor();
     };
     await expectAll();
     const page = await visitor({ extension: new ExtensionSigner(ben) });
