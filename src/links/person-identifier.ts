@@ -47,8 +47,13 @@ export function noReplyAddress(pubkey: string): string {
 }
 
 /** "_@" stands for the domain as a whole. */
-export function nip05DisplayText(nip05: string): string {
+function withoutRootName(nip05: string): string {
   return nip05.replace(/^_@/, "");
+}
+
+/** An address for people to read. The end tells whose domain it is: what is too long for two lines is cut before it. */
+export function addressText(nip05: string): string {
+  return withoutRootName(nip05).replace(/^(.{20}).{5,}(.{40})$/su, "$1…$2");
 }
 
 /**
@@ -56,7 +61,7 @@ export function nip05DisplayText(nip05: string): string {
  * npub. Strangers' events name people who can't exist: such links lead nowhere, but the page that shows them stands.
  */
 export function ownerPathSegment(pubkey: string, nip05?: string): string {
-  const name = nip05 && nip05DisplayText(nip05);
+  const name = nip05 && withoutRootName(nip05);
   if (name && isNip05Address(name)) return name;
   return npubOf(pubkey) ?? encodePathSegment(pubkey);
 }

@@ -12,7 +12,7 @@ import {
 import { encodeItemNevent, matchesEventReference } from "./event-reference";
 import { encodeEventShareLink } from "./event-share-link";
 import { buildNostrCloneUrl } from "./nostr-clone-url";
-import { isNip05Address, looksLikePubkeyInput, shortNpub } from "./person-identifier";
+import { addressText, isNip05Address, looksLikePubkeyInput, shortNpub } from "./person-identifier";
 
 const ALICE = "a1".repeat(32);
 const NPUB = npubEncode(ALICE);
@@ -28,6 +28,12 @@ describe("people", () => {
     ["alice", false],
   ])("%s as a name: %s", (text, expected) => {
     expect(isNip05Address(text)).toBe(expected);
+  });
+
+  it("shows whose domain an address is on, however long", () => {
+    const pretended = `ada@people.example${".sign-in".repeat(9)}`;
+    expect(addressText(`${pretended}.other.example`)).toMatch(/^ada@people.example.*….*\.other\.example$/);
+    expect(addressText("_@people.example")).toBe("people.example");
   });
 
   it("shortens any key, valid or not", () => {

@@ -1,5 +1,5 @@
 import { BadgeCheck } from "lucide-react";
-import { nip05DisplayText, ownerPathSegment, tellingNpub } from "@/links/person-identifier";
+import { addressText, ownerPathSegment, tellingNpub } from "@/links/person-identifier";
 import { mergeClassNames } from "@/ui/class-names";
 import { useAddressCheck } from "../names/use-verified-nip05";
 
@@ -21,12 +21,18 @@ export function AddressOrKey({
   inFull?: boolean;
 }) {
   const check = useAddressCheck(pubkey);
-  const classes = mergeClassNames("inline-flex min-w-0 items-center gap-1 text-muted", className);
+  const classes = mergeClassNames("inline-flex min-w-0 text-muted", className);
   if (check.status === "confirmed")
     return (
       <span title="Confirmed by its domain" className={classes}>
-        <span className="truncate">{nip05DisplayText(check.address)}</span>
-        <BadgeCheck role="img" aria-label="Confirmed by its domain" className="size-3.5 shrink-0 text-open" />
+        <span className="wrap-anywhere">
+          {addressText(check.address)}
+          <BadgeCheck
+            role="img"
+            aria-label="Confirmed by its domain"
+            className="ml-1 inline size-3.5 align-text-bottom text-open"
+          />
+        </span>
       </span>
     );
   return (

@@ -1,4 +1,4 @@
-import { nip05DisplayText } from "@/links/person-identifier";
+import { addressText } from "@/links/person-identifier";
 import { useAddressCheck } from "../names/use-verified-nip05";
 import { AddressOrKey } from "./address-or-key";
 
@@ -8,7 +8,7 @@ export function ClaimedAddress({ pubkey, address }: { pubkey: string; address: s
   if (status === "confirmed") return <AddressOrKey pubkey={pubkey} />;
   return (
     <span className="inline-flex max-w-full items-center gap-1">
-      <span className="line-clamp-1 wrap-anywhere">{nip05DisplayText(address)}</span>
+      <span className="wrap-anywhere">{addressText(address)}</span>
       {status === "unconfirmed" && <span title="Its domain doesn’t name this key">(unconfirmed)</span>}
     </span>
   );
