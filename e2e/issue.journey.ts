@@ -7,7 +7,7 @@ import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
-import { eventually, type Fixture, type Journeys, notice } from "./journey";
+import { copied, eventually, type Fixture, type Journeys, notice } from "./journey";
 import { signIn } from "./sign-in";
 
 const [ada, ben, farid, jonas] = ["ada", "ben", "farid", "jonas"].map(person) as [
@@ -30,21 +30,28 @@ function issueCalled(world: World, title: string): NostrEvent {
   return issue;
 }
 
-/** Noor has that much to say about an issue. */
-function remarkOn(world: World, issue: NostrEvent, count: number): void {
-  const about = (name: string) => [
-    [name, issue.id, "", issue.pubkey],
-    [name === "E" ? "K" : "k", "1621"],
-    [name === "E" ? "P" : "p", issue.pubkey],
+/** Noor has that much to say about an issue. So many of the remarks answer the first one. */
+function remarkOn(
+  world: World,
+  issue: NostrEvent,
+  count: number,
+  { answers = 0, addition }: { answers?: number; addition?: (remark: number) => string } = {},
+): void {
+  const tag = (name: string, { id, kind, pubkey }: NostrEvent) => [
+    [name, id, "", pubkey],
+    [name === "E" ? "K" : "k", String(kind)],
+    [name === "E" ? "P" : "p", pubkey],
   ];
+  let first = issue;
   for (let i = 0; i < count; i++) {
-    const content = `Remark ${i}. ${"It was so in Lisbon as well, and nobody there had an explanation for it. ".repeat(i % 5)}`;
+    const content = `Remark ${i}. ${"It was so in Lisbon as well, and nobody there had an explanation for it. ".repeat(i % 5)}${addition?.(i) ?? ""}`;
     const remark = person("noor").sign({
       kind: 1111,
       created_at: Math.floor(Date.now() / 1000) - 6000 + i,
       content,
-      tags: [...about("E"), ...about("e")],
+      tags: [...tag("E", issue), ...tag("e", i <= answers ? first : issue)],
     });
+    if (i === 0) first = remark;
     for (const relay of world.relays) if (relay !== world.privateGraspServer.relay) relay.publish(remark);
   }
 }
@@ -106,7 +113,7 @@ export const journeys: Journeys = {
       assert.match(tagsNamed("imeta")[0]?.[1] ?? "", /^url https:/);
       assert(sent.content.includes(`nostr:${farid.npub}`));
 
-      await bens.getByText("Look,").scrollIntoViewIfNeeded(); // comments are drawn where people look
+      await eventually(() => bens.getByText("Look,").scrollIntoViewIfNeeded()); // it is drawn meanwhile // comments are drawn where people look
       const received = comment(bens, "Look,");
       await received.getByRole("img").first().waitFor();
       await received.getByRole("link", { name: "Dates are off by one day west of Greenwich" }).waitFor();
@@ -130,7 +137,7 @@ export const journeys: Journeys = {
       for (const name of ["Title", "Cover note"]) // what is being edited stays behind with its issue
         assert.equal(await bens.getByRole("textbox", { name }).count(), 0);
 
-      await bens.getByText("Look,").scrollIntoViewIfNeeded();
+      await eventually(() => bens.getByText("Look,").scrollIntoViewIfNeeded()); // it is drawn meanwhile
       await button(received, "Reply to comment").click();
       await bens.keyboard.type("I did look");
       await button(comment(page, "Look,"), "Delete comment").click();
@@ -459,6 +466,55 @@ export const journeys: Journeys = {
       await page.evaluate(() => window.scrollTo(0, 0));
       await first.waitFor();
       await second.getByRole("textbox").waitFor();
+    },
+
+  "in a long discussion with pictures, people find back to their place, nothing jumps above it, and code is copied line by line":
+    async ({ world, visitor }) => {
+      const issue = issueCalled(world, "Dates are off by one day west of Greenwich");
+      const count = 60;
+      const addition = (remark: number) => {
+        const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="300" height="${250 + remark}"/>`;
+        const address = world.blossomServers[0]?.store(Buffer.from(picture), "image/svg+xml");
+        return `\n\n![Lisbon](${address})\n\n\`\`\`\nlet day;\nlet zone;\n\`\`\``;
+      };
+      remarkOn(world, issue, count, { answers: 40, addition });
+      const page = await visitor();
+      await page.goto(`${hedgerow}/issues/${issue.id}`);
+      // Safari doesn't hold the place by itself when something above changes its height.
+      await page.addStyleTag({ content: "* { overflow-anchor: none !important }" });
+      for (let remark = 0; remark < count; remark++) {
+        const picture = comment(page, `Remark ${remark}.`).getByRole("img", { name: "Lisbon" });
+        await picture.scrollIntoViewIfNeeded();
+        await eventually(async () => assert(await picture.evaluate((img: HTMLImageElement) => img.complete)));
+      }
+      await eventually(async () => assert.equal(await comment(page, "Remark 1.").count(), 0)); // it is bare text again
+
+      await page.keyboard.press("ControlOrMeta+a");
+      await page.keyboard.press("ControlOrMeta+c");
+      const text = await copied(page, /Remark 1\./);
+      assert.equal(text.match(/^let day;\nlet zone;$/gm)?.length, count);
+
+      const last = comment(page, `Remark ${count - 1}.`);
+      const topOf = (element: Locator) => element.evaluate((shown) => shown.getBoundingClientRect().top);
+      const top = await topOf(last);
+      await last.getByRole("link", { name: "npub" }).first().click();
+      await last.waitFor({ state: "detached" });
+      await page.goBack();
+      await eventually(async () => assert.equal(await topOf(last), top));
+
+      const jumps = await page.evaluate(async () => {
+        const found: number[] = [];
+        while (window.scrollY > 5_000) {
+          const shown = document.elementFromPoint(400, 400)?.closest("article");
+          const before = shown?.getBoundingClientRect().top ?? 0;
+          window.scrollBy(0, -200);
+          await new Promise((resolve) => setTimeout(resolve, 100));
+          const moved = (shown?.getBoundingClientRect().top ?? 200) - before;
+          if (Math.abs(moved - 200) > 1) found.push(moved);
+        }
+        return found;
+      });
+      assert.deepEqual(jumps, []);
     },
 
   "a stranger's endless name, title, labels and text take a few lines, until somebody asks for more": async ({

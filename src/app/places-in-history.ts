@@ -1,5 +1,7 @@
 /** By then the page is as long as it gets. */
 const LONGEST_WAIT_MS = 10_000;
+/** Lists are drawn a few entries at a time, in several places of a page. */
+const LONGEST_PAUSE_MS = 1000;
 
 const PLACES_KEY = "left-at";
 
@@ -48,7 +50,7 @@ export function rememberPlaces(): void {
 
 /**
  * Browsers go back to a place as soon as the page changes, when it is often short still. This leads there once it is long
- * enough, unless people are about something else by then.
+ * enough, and again while more comes above, unless people are about something else by then.
  */
 export function returnToPlace(): void {
   const place = awaited;
@@ -58,10 +60,13 @@ export function returnToPlace(): void {
   }
   isOver = new AbortController();
   const { signal } = isOver;
+  const leave = () => isOver.abort();
+  let end = setTimeout(leave, LONGEST_WAIT_MS);
   const growth = new ResizeObserver(() => {
     if (document.documentElement.scrollHeight < place + window.innerHeight) return;
     window.scrollTo(0, place);
-    isOver.abort();
+    clearTimeout(end);
+    end = setTimeout(leave, LONGEST_PAUSE_MS);
   });
   signal.addEventListener("abort", () => {
     growth.disconnect();
@@ -69,7 +74,6 @@ export function returnToPlace(): void {
     awaited = undefined;
   });
   for (const act of ["wheel", "pointerdown", "keydown"])
-    window.addEventListener(act, () => isOver.abort(), { signal, passive: true });
-  const end = setTimeout(() => isOver.abort(), LONGEST_WAIT_MS);
+    window.addEventListener(act, leave, { signal, passive: true });
   growth.observe(document.body);
 }

@@ -1,7 +1,11 @@
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useCallback, useRef, useState } from "react";
+import { idleTime } from "@/lib/hand-back-thread";
+import { mergeClassNames } from "./class-names";
+import { drawnHeight, freeHeight, keepHeight } from "./part-heights";
 import { rem } from "./rem";
+import { watchDistance } from "./shared-intersections";
 import { useGrowingCount } from "./use-growing-count";
-import { useNearViewport } from "./use-near-viewport";
+import { watchArrival } from "./use-near-viewport";
 
 /**
  * How many parts of a list to draw wherever people look: all of an ordinary one, a few at a time. Ten thousand rows
@@ -11,42 +15,105 @@ export function useDrawnParts(total: number, { first, most }: { first: number; m
   return useGrowingCount(Math.min(total, most), null, { first, step: 1 });
 }
 
+function isInWindow(element: Element): boolean {
+  const { top, bottom } = element.getBoundingClientRect();
+  return bottom > 0 && top < window.innerHeight;
+}
+
+/** Who leaps to the end of a list leaves a hundred parts behind: each has a moment of its own. */
+let turns = Promise.resolve();
+
+function watchLeaving(element: Element, distance: number, onLeft: () => void): () => void {
+  let isFar = false;
+  const unwatch = watchDistance(element, distance, ({ isIntersecting, boundingClientRect }) => {
+    isFar = !isIntersecting && boundingClientRect.height > 0;
+    if (isFar) turns = turns.then(idleTime).then(() => (isFar ? onLeft() : undefined));
+  });
+  return () => {
+    isFar = false;
+    unwatch();
+  };
+}
+
+interface ListPartProps {
+  as?: "div" | "li";
+  /** Draws it wherever people are. */
+  wanted?: boolean;
+  /** Stands there while the part rests, so that people find it when they search the page. */
+  text: string;
+  /** Tells the part from others with the same text. */
+  name?: string;
+  /** About what it takes, in pixels at the usual size of text, like that of a row. What it has taken before counts for more. */
+  height: number;
+  rowHeight: number;
+  /** Of the text. */
+  className: string;
+  /** How many pixels people have to leave it behind until it rests again. Without that, it stays drawn. */
+  restsBeyond?: number;
+  children: () => ReactNode;
+}
+
 /**
- * A part of a long list. Until it is wanted or people come near it, its bare text keeps the place, so that they find
- * it when they search the page.
+ * A part of a long list, which rests until people come near it. One that rests again is one element, and stays drawn
+ * once somebody has done something in it.
  */
 export function ListPart({
   as: Element = "div",
-  wanted,
+  wanted = false,
   text,
+  name = text,
   height,
   rowHeight,
   className,
-  atOnce = false,
+  restsBeyond,
   children,
-}: {
-  as?: "div" | "li";
-  wanted: boolean;
-  text: string;
-  /** In pixels at the usual size of text, like that of a row. */
-  height: number;
-  rowHeight: number;
-  className: string;
-  /** Draws what is in view before anybody sees the bare text: for parts that are quickly drawn. */
-  atOnce?: boolean;
-  children: () => ReactNode;
-}) {
-  const { ref, isNear } = useNearViewport<HTMLElement>({ atOnce });
-  const [drawn, setDrawn] = useState(wanted);
-  if (!drawn && (wanted || isNear)) setDrawn(true);
-  if (drawn) return children();
+}: ListPartProps) {
+  const [isDrawn, setDrawn] = useState(wanted);
+  if (wanted && !isDrawn) setDrawn(true);
+  const isTouched = useRef(false);
+
+  const awaitReader = useCallback((element: HTMLElement | null) => {
+    if (!element) return undefined;
+    if (!isInWindow(element)) return watchArrival(element, () => setDrawn(true));
+    setDrawn(true); // before anybody sees the text
+    return undefined;
+  }, []);
+
+  const stays = wanted || restsBeyond === Number.POSITIVE_INFINITY;
+  const follow = useCallback(
+    (element: HTMLElement | null) => {
+      if (!element || restsBeyond === undefined) return undefined;
+      const letGo = keepHeight(element, name);
+      if (stays) return letGo;
+      const unwatch = watchLeaving(element, restsBeyond, () => {
+        if (!isTouched.current) setDrawn(false);
+      });
+      return () => {
+        unwatch();
+        letGo();
+      };
+    },
+    [name, restsBeyond, stays],
+  );
+  if (!isDrawn)
+    return (
+      <Element
+        key="text"
+        ref={awaitReader}
+        className={mergeClassNames("overflow-clip [content-visibility:auto]", className)}
+        style={{ height: rem(drawnHeight(name) ?? height), lineHeight: rem(rowHeight) }}
+      >
+        {text}
+      </Element>
+    );
+  if (restsBeyond === undefined) return children();
+  const touch = ({ currentTarget }: { currentTarget: HTMLElement }) => {
+    isTouched.current = true;
+    freeHeight(currentTarget);
+  };
   return (
-    <Element
-      ref={ref}
-      className={`overflow-clip [content-visibility:auto] ${className}`}
-      style={{ height: rem(height), lineHeight: rem(rowHeight), containIntrinsicHeight: rem(height) }}
-    >
-      {text}
+    <Element key="part" ref={follow} onMouseDownCapture={touch} onFocusCapture={touch}>
+      {children()}
     </Element>
   );
 }

@@ -1,71 +1,45 @@
 import { type RefCallback, useCallback, useState } from "react";
+import { watchDistance } from "./shared-intersections";
 
-const arrivals = new WeakMap<Element, () => void>();
-let observer: IntersectionObserver | undefined;
+/** So that people who scroll quickly don't catch anything unfinished. */
+const NEAR = 600;
 
-/** Near, and not told yet. */
-const waiting = new Set<Element>();
+/** What is near, and hasn't been told yet. */
+const arrivals = new Map<Element, () => void>();
 /** Whoever scrolls quickly comes near thirty rows at once, and would wait for all of them to be drawn. */
 const MOST_ARRIVALS_PER_FRAME = 8;
-let nextTurn: number | undefined;
+let isTelling = false;
 
 function tellArrivals(): void {
-  for (const element of [...waiting].slice(0, MOST_ARRIVALS_PER_FRAME)) {
-    waiting.delete(element);
-    arrivals.get(element)?.();
+  for (const [element, tell] of [...arrivals].slice(0, MOST_ARRIVALS_PER_FRAME)) {
+    arrivals.delete(element);
+    tell();
   }
-  nextTurn = waiting.size > 0 ? requestAnimationFrame(tellArrivals) : undefined;
+  isTelling = arrivals.size > 0;
+  if (isTelling) requestAnimationFrame(tellArrivals);
 }
 
-/** By itself: made where the first element is known, it would keep that one, and its page, in memory for good. */
-const makeObserver = () =>
-  new IntersectionObserver(
-    (entries) => {
-      for (const { target, isIntersecting } of entries) {
-        if (isIntersecting) waiting.add(target);
-        else waiting.delete(target); // people have passed it by
-      }
-      if (nextTurn === undefined) tellArrivals();
-    },
-    { rootMargin: "200px" },
-  );
-
-/** One observer for all rows: lists may have thousands of them. */
-function watchArrival(element: Element, onArrival: () => void): () => void {
-  observer ??= makeObserver();
-  arrivals.set(element, onArrival);
-  observer.observe(element);
+/** Calls it when the element is near the visible part of the page, and again whenever it has come back there. */
+export function watchArrival(element: Element, onArrival: () => void): () => void {
+  const unwatch = watchDistance(element, NEAR, ({ isIntersecting }) => {
+    arrivals.delete(element); // people may have passed it by
+    if (isIntersecting) arrivals.set(element, onArrival);
+    if (isTelling || arrivals.size === 0) return;
+    isTelling = true;
+    queueMicrotask(tellArrivals); // by then all is there that has come near at once
+  });
   return () => {
     arrivals.delete(element);
-    waiting.delete(element);
-    observer?.unobserve(element);
+    unwatch();
   };
 }
 
-function isInWindow(element: Element): boolean {
-  const { top, bottom } = element.getBoundingClientRect();
-  return bottom > 0 && top < window.innerHeight;
-}
-
-/**
- * Becomes true, for good, once the element has come near the visible part of the page. With `atOnce` an element that is
- * there from the start counts before the page is painted.
- */
-export function useNearViewport<T extends Element>({
-  atOnce = false,
-} = {}): {
-  ref: RefCallback<T>;
-  isNear: boolean;
-} {
+/** Becomes true, for good, once the element has come near the visible part of the page. */
+export function useNearViewport<T extends Element>(): { ref: RefCallback<T>; isNear: boolean } {
   const [isNear, setIsNear] = useState(false);
   const ref = useCallback(
-    (element: T | null) => {
-      if (!element || isNear) return undefined;
-      if (!atOnce || !isInWindow(element)) return watchArrival(element, () => setIsNear(true));
-      setIsNear(true);
-      return undefined;
-    },
-    [isNear, atOnce],
+    (element: T | null) => (element && !isNear ? watchArrival(element, () => setIsNear(true)) : undefined),
+    [isNear],
   );
   return { ref, isNear };
 }

@@ -19,8 +19,8 @@ import { useRepoContext } from "@/repo/repo-context";
 import { Button } from "@/ui/controls/button";
 import { SearchField } from "@/ui/controls/search-field";
 import { ListRowSkeleton } from "@/ui/controls/skeleton";
+import { ListPart } from "@/ui/list-part";
 import { Name } from "@/ui/name";
-import { PassingPart } from "@/ui/passing-part";
 import { useGrowingCount } from "@/ui/use-growing-count";
 import { CoordinatorScopeSelect } from "./coordinator-scope-select";
 import {
@@ -311,19 +311,21 @@ function RunRows({
   return (
     <ul className="divide-y">
       {entries.slice(0, drawn).map(({ run, requester }, position) => (
-        <PassingPart
+        <ListPart
           key={keys[position]}
+          name={keys[position]}
           as="li"
           wanted={position < ROWS.first}
           text={workflowNameFromPath(run.workflowPath)}
           height={ROW_HEIGHT}
           rowHeight={ROW_HEIGHT}
           className="px-4"
+          restsBeyond={8000}
         >
           {() => (
             <WorkflowRunRow run={run} requester={requester} repo={repo} basePath={basePath} trust={trust} />
           )}
-        </PassingPart>
+        </ListPart>
       ))}
     </ul>
   );

@@ -23,7 +23,7 @@ import { useIsBuzzRepo } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { FoldedText } from "@/ui/folded-text";
-import { PassingPart } from "@/ui/passing-part";
+import { ListPart } from "@/ui/list-part";
 import { useAddressedEntry, useAnchorHighlight } from "@/ui/use-anchor-highlight";
 import { useFocusAfter } from "@/ui/use-focus-after";
 import { type CommentThreadContextValue, useCommentThread } from "./comment-thread-context";
@@ -61,17 +61,17 @@ function estimateHeight(text: string): number {
 export const CommentCard = memo(function CommentCard({ event, hideBanner = false }: CommentCardProps) {
   const { focused, unread } = useAddressedEntry(eventAnchorId(event.id));
   return (
-    <PassingPart
+    <ListPart
       wanted={focused}
-      stays={unread}
-      atOnce
       text={event.content}
+      name={event.id}
       height={estimateHeight(event.content)}
       rowHeight={LINE_HEIGHT}
-      className="px-3 wrap-anywhere md:px-4"
+      className="px-3 whitespace-pre-wrap wrap-anywhere md:px-4"
+      restsBeyond={unread ? Number.POSITIVE_INFINITY : 8000}
     >
       {() => <DrawnComment event={event} hideBanner={hideBanner} />}
-    </PassingPart>
+    </ListPart>
   );
 });
 

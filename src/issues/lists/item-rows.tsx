@@ -12,8 +12,8 @@ import { toNevent } from "@/links/event-reference";
 import type { AttributionItem } from "@/repo/attribution/addressed-maintainers";
 import { AttributionCheckPopover } from "@/repo/attribution/attribution-warnings";
 import { LabelBadges } from "@/ui/label-badge";
+import { ListPart } from "@/ui/list-part";
 import { nameText } from "@/ui/name";
-import { RestingPart } from "@/ui/resting-part";
 import { useRelativeTime } from "@/ui/ticking-time";
 
 export function itemPath(basePath: string, page: "issues" | "prs", id: string, repo: RepositoryView): string {
@@ -130,18 +130,19 @@ interface ItemRowsProps<Item extends ItemSummary> {
 export function ItemRows<Item extends ItemSummary>({ label, items, showRow }: ItemRowsProps<Item>) {
   const parts = useMemo(() => slicesOf(items, ROWS_IN_PART), [items]);
   return (
-    <section aria-label={label}>
+    <section aria-label={label} className="divide-y">
       {parts.map((part, position) => (
-        <RestingPart
+        <ListPart
           // biome-ignore lint/suspicious/noArrayIndexKey: a part is a place in the list
           key={position}
           text={part.map(({ currentSubject }) => currentSubject).join("\n")}
           height={part.length * ROW_HEIGHT}
           rowHeight={ROW_HEIGHT}
-          className="border-t first:border-t-0"
+          className="px-4 whitespace-pre"
+          restsBeyond={600}
         >
           {() => <ul>{part.map(showRow)}</ul>}
-        </RestingPart>
+        </ListPart>
       ))}
     </section>
   );
