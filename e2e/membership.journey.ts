@@ -370,8 +370,9 @@ export const journeys: Journeys = {
     const joining = await carryOn(chioma);
     await joining.goto(`/${ben.npub}/reedbed`);
     await joining.getByText("Once you accept, your own copy takes on").waitFor();
-    await expectAccessible(joining);
     await joining.getByRole("button", { name: "Accept invitation" }).click();
+    await expectAccessible(joining);
+    await joining.getByRole("button", { name: "Give it away" }).click();
     await notice(joining, "Acceptance published").waitFor();
     await joining.getByRole("link", { name: "Settings", exact: true }).click();
     await joining.getByRole("heading", { name: "Repository settings" }).waitFor();
@@ -391,6 +392,74 @@ export const journeys: Journeys = {
     await joining.goto(`/${ben.npub}/reedbed/settings/advanced`);
     await chooseLead(joining, "Ben Achterberg leads");
     await joining.getByText("Replacement published.").waitFor();
+  },
+
+  "whoever has given their own repository away by accepting leads it again once they have left": async ({
+    world,
+    visitor,
+  }) => {
+    const [server] = world.graspServers;
+    assert(server);
+    const kettle = `/${chioma.npub}/kettle`;
+    const original = await server.git.repository(`${chioma.npub}/kettle.git`);
+    const main = await git(original, ["rev-parse", "main"]);
+    const copy = `${elif.npub}/kettle.git`;
+    const folder = await server.git.repository(copy);
+    await git(folder, ["fetch", "-q", original, "main:main"]);
+    const other = await git(folder, ["commit-tree", "main^{tree}", "-p", "main", "-m", "Boil over"]);
+    await git(folder, ["update-ref", "refs/heads/main", other]);
+    const ofElif = [
+      {
+        kind: 30617,
+        tags: [
+          ["d", "kettle"],
+          ["clone", `https://${server.relay.name}/${copy}`],
+          ["relays", `wss://${server.relay.name}`],
+          ["M", elif.pubkey, `${now() - 9000}`],
+          ["m", chioma.pubkey, `${now() - 9000}`],
+          ["maintainers", elif.pubkey, chioma.pubkey],
+        ],
+      },
+      {
+        kind: 30618,
+        tags: [
+          ["d", "kettle"],
+          ["refs/heads/main", other],
+          ["HEAD", "ref: refs/heads/main"],
+        ],
+      },
+    ].map((event) => elif.sign({ ...event, created_at: now() - 9000 }));
+    for (const event of ofElif) {
+      await server.relay.take(event);
+      for (const relay of DEFAULT_GIT_INDEX_RELAYS) world.relay(relay).publish(event);
+    }
+
+    const page = await openOwnCopy(visitor, chioma, "kettle");
+    await page.goto(`/${elif.npub}/kettle`);
+    await page.getByRole("button", { name: "Accept invitation" }).click();
+    const question = page.getByRole("alertdialog");
+    await question.getByText("elif@people.example").waitFor();
+    await expectAccessible(page);
+    await question.getByRole("button", { name: "Give it away" }).click();
+    await notice(page, "Acceptance published").waitFor();
+    const stranger = await visitor();
+    await stranger.goto(kettle);
+    await stranger.waitForURL(`**/${elif.npub}/kettle`);
+
+    await page.goto(`/${elif.npub}/kettle/settings`);
+    await page.getByRole("button", { name: "Leave repository" }).click();
+    await page.getByText("Your own kettle still leads everybody here.").waitFor();
+    await page.getByRole("link", { name: "lead it again" }).click();
+    await chooseLead(page, "You lead");
+    await page.getByText("Replacement published.").waitFor();
+
+    await stranger.goto(`${kettle}/issues`);
+    await stranger.getByRole("link", { name: "Two pots, two timers" }).waitFor();
+    await stranger.getByRole("button", { name: /^Stargazers: [1-9]/ }).waitFor();
+    await stranger.goto(kettle);
+    await stranger.getByText(main.slice(0, 8)).waitFor();
+    await page.goto(`${kettle}/settings`);
+    await page.getByRole("heading", { name: "Repository settings" }).waitFor();
   },
 
   "a contributor accepts an invitation beside their open pull request, and its branch stays": async ({

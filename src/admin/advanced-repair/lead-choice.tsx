@@ -1,5 +1,5 @@
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { leadsToChoose, mayBecomeLead } from "@/events/authority/succession";
+import { canLeadOwnAgain, leadsToChoose, mayBecomeLead } from "@/events/authority/succession";
 import { AddressOrKey } from "@/identity/people/address-or-key";
 import { UserNames } from "@/identity/people/people-list";
 import { UserName } from "@/identity/people/user-link";
@@ -28,6 +28,8 @@ export function LeadChoice({
   const notFollowing = others.filter((pubkey) => predecessors.includes(pubkey));
   const mayLead = mayBecomeLead(copy, self);
   const advice = () => {
+    if (canLeadOwnAgain(copy))
+      return "You led a repository of your own before you joined another one. To lead it again, choose “You lead” and publish. Its name and description are those of the other one now: you can change them in the settings afterwards.";
     if (lead === undefined && others.length > 0)
       return "Your copy has no lead now, but somebody has already taken over. Choose them to go on together.";
     if (lead === undefined && mayLead)

@@ -107,13 +107,15 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
         moment.
       </p>
     );
-  const { takeOver, fallBack, dropped, onlyThere, leftBehind, toPush, problem, isUnread } = branches;
+  const { takeOver, isOwnAgain, fallBack, dropped, onlyThere, leftBehind, toPush, problem, isUnread } =
+    branches;
   if (problem !== undefined)
     return (
       <p className="text-danger">
         <RefusalText text={problem} basePath={basePath} />
       </p>
     );
+  if (isOwnAgain) return <p>Your branches and tags are where you signed them last.</p>;
   if (onlyThere.length > 0)
     return (
       <p className="text-danger">

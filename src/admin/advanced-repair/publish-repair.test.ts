@@ -39,7 +39,7 @@ test.each([
     ],
   });
   const names = { dropped: [], onlyThere: [], leftBehind: [], toPush: [], problem: undefined };
-  const nothing = { ...names, fallBack: undefined, isUnread: false };
+  const nothing = { ...names, fallBack: undefined, isOwnAgain: false, isUnread: false };
   await publishRepair({
     repo,
     announcement,

@@ -4,6 +4,7 @@ import { peopleOfRepository } from "@/events/authority/people-of-repository";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { isRole } from "@/events/authority/role-record";
+import { canLeadOwnAgain } from "@/events/authority/succession";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { getRepoCloneUrls, getRepoRelays } from "@/events/repository/announcement";
 import {
@@ -12,7 +13,7 @@ import {
   newestStateOf,
   type StandingBranches,
 } from "@/events/repository/counting-state";
-import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
+import { getStateRefs, type PlacedRef, stateBeforeJoining } from "@/events/repository/state-event";
 import { findEarlierStates } from "@/git/push/earlier-states";
 import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import { findLeftBehind, findNewestVersions, findOwnBranches } from "@/git/push/refs-on-servers";
@@ -30,6 +31,8 @@ import { problemOfTwoRepositories } from "../membership/two-repositories";
 export interface RepairedBranches {
   /** To be signed in the person's own name first: without that, others would count, now or once somebody goes. */
   readonly takeOver: StandingBranches | undefined;
+  /** They lead a repository of their own again, with the branches as they had signed them last. */
+  readonly isOwnAgain: boolean;
   /** The records go out before that: until then, another team may go by what the person signs. */
   readonly areRecordsFirst: boolean;
   /** The person was the last to sign, and can't do so for those who stay. */
@@ -60,6 +63,7 @@ interface RepairedTeam {
   readonly countingIn: readonly (readonly string[])[];
   /** What the person signs counts for this team, or for nobody yet. */
   readonly maySign: boolean;
+  readonly isOwnAgain: boolean;
 }
 
 /** The team that the person belongs to after the repair, and as it is now: that of their lead, or the one they lead. */
@@ -106,6 +110,7 @@ function repairedTeam(
     ),
     countingIn,
     maySign: isIn(after) || (coming.includes(pubkey) && countingIn.length === 0),
+    isOwnAgain: home === pubkey && canLeadOwnAgain(resolve(announcement, pubkey)),
   };
 }
 
@@ -199,6 +204,7 @@ export async function readRepairedBranches(
   const { pubkey } = announcement;
   const nothing = {
     takeOver: undefined,
+    isOwnAgain: false,
     areRecordsFirst: false,
     fallBack: undefined,
     dropped: [],
@@ -213,6 +219,12 @@ export async function readRepairedBranches(
   if (!team) return nothing;
   const { problem } = team;
   if (problem !== undefined) return { ...nothing, problem };
+  if (team.isOwnAgain) {
+    // Signed anew, since their git servers have followed the lead whom they had joined.
+    const own = newestStateOf([pubkey], states);
+    const takeOver = own && { state: stateBeforeJoining(own) ?? own, elsewhere: [], rival: undefined };
+    return { ...nothing, takeOver, isOwnAgain: true, areRecordsFirst: true };
+  }
   const after = team.after.confirmedMaintainers;
   const before = team.before.confirmedMaintainers;
   const isOfTeam = before.includes(pubkey);
@@ -257,6 +269,7 @@ export async function readRepairedBranches(
   return {
     // Whom the lead has yet to invite signs them too: what they had signed before would count as soon as they are.
     takeOver: isToSign ? signed : undefined,
+    isOwnAgain: false,
     areRecordsFirst: !isOfTeam || change.kind === "stay",
     fallBack: change.kind === "fall-back" && !after.includes(pubkey) ? change : undefined,
     dropped: foreign.flatMap(({ pubkey, dropped }) =>

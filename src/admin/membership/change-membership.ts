@@ -103,10 +103,8 @@ export async function changeMembership(
   };
   refuseIfChanged();
   if (branches) {
-    const signBranches = takeOverBranches(repo, {
-      ...branches,
-      servedHeadRef: page.pool?.getState().headRef,
-    });
+    const standing = { ...branches, servedHeadRef: page.pool?.getState().headRef };
+    const signBranches = takeOverBranches(repo, standing, intent.type === "accept");
     await actionRunner.run(
       () => (context) =>
         signBranches({ ...context, sign: (template) => refuseUnsigned(() => context.sign(template)) }),
@@ -200,7 +198,8 @@ async function readBranchesToSign(
   const { cloneUrls } = after;
   const maySign = after.confirmedMaintainers.includes(account.pubkey);
   const restored = restoresBranches ? branchesToSign(plan)?.older : undefined;
-  const state = restored ?? latest;
+  const counting = maySign ? latest : newestStateOf(after.confirmedMaintainers, known.states);
+  const state = restored ?? counting;
   const unmoved = restored || !pool ? [] : await findUnmovedBranches(pool);
   const refs = lastOfEachName([...(state ? getStateRefs(state) : []), ...unmoved]);
   const { kept } =

@@ -10,6 +10,7 @@ import {
   earliestUniqueCommitOf,
   withCurrentTexts,
 } from "@/events/repository/announcement-builder";
+import { takesOnlyBrought } from "@/events/repository/counting-state";
 import { listedTagValues } from "@/events/tag-values";
 import { isDatedAhead, latestEventByPubkey } from "@/lib/newest-first";
 import { sortedUnique, unique, without } from "@/lib/sets";
@@ -230,10 +231,11 @@ function refuseToLeaveTeamBehind({ view, announcements, deletions, actor, lead }
 /** Who comes or goes must not move the branches: whoever makes the change has to be able to sign them as they are. */
 function refuseToMoveBranches(change: TeamChange): void {
   const { self, before, after } = change;
-  const { kind, state, next } = branchesAfterTeamChange(change);
+  const branches = branchesAfterTeamChange(change);
+  const { kind, state, next } = branches;
   const { leadMaintainer: lead } = before.leadResolution;
   // Advanced repair would let them go at once. Some git servers go back as well then, and the last push would be lost.
-  if (kind === "fall-back" && !after.confirmedMaintainers.includes(self))
+  if (kind === "fall-back" && !after.confirmedMaintainers.includes(self) && !takesOnlyBrought(branches))
     refuseMembershipMutation(
       "state_conflict",
       `You changed the branches last, and without you they would go back to an older state. You can leave once another maintainer has merged or pushed something${lead === undefined ? "" : `, or ask ${lead} to remove you, which works at once`}.`,

@@ -12,7 +12,7 @@ import {
   unlimitedRecord,
 } from "@/events/authority/role-record";
 import { commonSpans, heldFrom, heldUntil, lasts, spansOf, tagsOfSpans } from "@/events/authority/role-spans";
-import { otherLeads, standingRoles } from "@/events/authority/succession";
+import { canLeadOwnAgain, otherLeads, standingRoles } from "@/events/authority/succession";
 import { groupBy } from "@/lib/group-by";
 import { isDatedAhead } from "@/lib/newest-first";
 
@@ -49,9 +49,10 @@ export function recordsUnderLead(
 ): string[][] {
   const { pubkey: self, tags } = own;
   const { roleRecords, hasIndexedRoles } = analyzeAnnouncementRoles(own);
+  const listed = listedMaintainerPubkeys(own);
   const records = hasIndexedRoles
     ? roleRecords
-    : listedMaintainerPubkeys(own).map((subject) => unlimitedRecord(self, "m", subject));
+    : listed.map((subject) => unlimitedRecord(self, listed.length === 1 ? "M" : "m", subject));
   const unclear = tags.filter((tag) => parseInvalidSelfDeferRecord(self, tag)).map((tag) => [...tag]);
   return [
     ...(lead === self
@@ -168,6 +169,7 @@ function recordsOfNewLead(
   now: number,
 ): string[][] {
   const { pubkey: self } = own;
+  if (canLeadOwnAgain(resolveOwnCopy(view, own))) return recordsOfOwnAgain(self, records, now);
   // A copy that names no lead may lead to none of the team that its author belongs to.
   const isHere = view.selectedMaintainer === self || view.confirmedMaintainers.includes(self);
   const copy = isHere ? view : (resolveOwnCopy(view, own) ?? view);
@@ -223,6 +225,20 @@ function recordsOfNewLead(
     ...others,
     ...(former ? tagsOfSpans("m", former, heldUntil(spansOf(ofFormer), goneSince)) : []),
   ]);
+}
+
+/** They have led it all the while, alone. Whom they had joined still finds here that they belonged there, and until when. */
+function recordsOfOwnAgain(self: string, records: readonly RoleRecord[], now: number): string[][] {
+  const isOwnLead = (record: RoleRecord) => isLead(record) && record.subject === self;
+  const [[since] = [now]] = spansOf(records.filter(isOwnLead));
+  const maintained = spansOf(records.filter(({ role, subject }) => role === "m" && subject === self));
+  const time = Math.min(maintained.at(-1)?.[1] ?? now, now); // when they left, if they did
+  return [
+    ...tagsOfSpans("M", self, [[since, Number.POSITIVE_INFINITY]]),
+    ...records
+      .filter((record) => !isOwnLead(record))
+      .map((record) => closeRoleRecordTag(record, Math.max(time, Number(record.boundaries.at(-1) ?? 0)))),
+  ];
 }
 
 /** What somebody's list says of the time until they handed over the lead. */

@@ -1,12 +1,16 @@
 import { UserPlus } from "lucide-react";
 import { AdvancedRepairLink } from "@/admin/membership/advanced-repair-link";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
+import { invitingLead } from "@/admin/membership/own-list";
 import { standingAnnouncements } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { UserLink } from "@/identity/people/user-link";
+import { resolveCopyOf } from "@/events/authority/resolve-repository";
+import { AddressOrKey } from "@/identity/people/address-or-key";
+import { UserLink, UserName } from "@/identity/people/user-link";
 import { unixNow } from "@/lib/newest-first";
 import { invitationFor } from "./announcement-repair";
 import { MembershipButton, MembershipNews } from "./membership-button";
+import { useIsCopyForProposals } from "./use-is-copy-for-proposals";
 
 interface MaintainerInvitationBannerProps {
   repo: RepositoryView;
@@ -20,9 +24,13 @@ interface MaintainerInvitationBannerProps {
 /** Lets somebody take up the maintainer role they were offered, or lay down that of a moderator. */
 export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProps) {
   const { repo, basePath, accountPubkey, isSettled, membership } = props;
+  const isCopyForProposals = useIsCopyForProposals(repo, accountPubkey);
   const invitation = invitationFor(repo, accountPubkey, unixNow());
   if (!invitation) return null;
   const { isInvited, inviters, mendedSelfDefer, isBlocked } = invitation;
+  const lead = invitingLead(repo, accountPubkey) ?? repo.leadResolution.leadMaintainer;
+  const ownLead = resolveCopyOf(repo, accountPubkey)?.leadResolution.leadMaintainer;
+  const isGivenAway = isInvited && ownLead === accountPubkey && !isCopyForProposals;
   const hasCopy = standingAnnouncements(repo).some(({ pubkey }) => pubkey === accountPubkey);
   return (
     <section aria-label="Your role" className="border-b bg-accent-soft text-sm">
@@ -73,6 +81,27 @@ export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProp
             disabled={!isSettled || isBlocked}
             variant={isInvited ? "default" : "outline"}
             doneText={isInvited ? "Acceptance published" : "Moderator exit published"}
+            question={
+              isGivenAway && lead !== undefined
+                ? {
+                    title: `Give your own ${repo.identifier} away?`,
+                    text: (
+                      <>
+                        <p>
+                          You lead a repository of this name yourself. Once you accept, whoever opens yours
+                          comes to the one of
+                        </p>
+                        <p className="flex flex-wrap items-center gap-x-1.5">
+                          <UserName pubkey={lead} className="font-semibold text-ink" noHoverCard />
+                          <AddressOrKey pubkey={lead} />
+                        </p>
+                        <p>They decide who may change it. If you leave, you can lead your own again.</p>
+                      </>
+                    ),
+                    yes: "Give it away",
+                  }
+                : undefined
+            }
           >
             {isInvited ? "Accept invitation" : "Leave moderator role"}
           </MembershipButton>

@@ -3,11 +3,13 @@ import { Fragment, type ReactNode } from "react";
 import { Link } from "react-router";
 import { AdvancedRepairLink } from "@/admin/membership/advanced-repair-link";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { leadToFollow, mayBecomeLead, otherLeads } from "@/events/authority/succession";
+import { resolveCopyOf } from "@/events/authority/resolve-repository";
+import { canLeadOwnAgain, leadToFollow, mayBecomeLead, otherLeads } from "@/events/authority/succession";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { formatUnixTime } from "@/lib/date-text";
 import { formatRelativeTime } from "@/lib/time-text";
 import { maintainerPagePath } from "@/links/maintainer-page-path";
+import { useIsCopyForProposals } from "./use-is-copy-for-proposals";
 
 const READ_ONLY = "Its last signed snapshot remains available here as a read-only archive.";
 const RESTARTED =
@@ -22,8 +24,22 @@ interface RepoLifecycleBannerProps {
 /** Tells when the selected maintainer ended the repository or began it anew, and when its lead is gone. */
 export function RepoLifecycleBanner({ repo, basePath, visitor }: RepoLifecycleBannerProps) {
   const { coordinateStatus: status, coordinateStatusChangedAt: changedAt = 0 } = repo;
+  const isOnlyForProposals = useIsCopyForProposals(repo, visitor);
   if (status === "redirect") return null;
   if (status === "active") {
+    if (!isOnlyForProposals && visitor !== undefined && canLeadOwnAgain(resolveCopyOf(repo, visitor)))
+      return (
+        <Banner
+          icon={UserX}
+          title={`Your own ${repo.identifier} still leads everybody here.`}
+          text={
+            <>
+              You led a repository of this name before you joined this one, and can{" "}
+              <AdvancedRepairLink basePath={basePath}>lead it again</AdvancedRepairLink>.
+            </>
+          }
+        />
+      );
     const successor = leadToFollow(repo, visitor);
     if (successor === undefined) return null;
     return (

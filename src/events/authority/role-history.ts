@@ -4,6 +4,7 @@ import { analyzeAnnouncementRoles } from "./announcement-roles";
 import type { Team } from "./confirmed-members";
 import type { RolesOf } from "./lead-maintainer";
 import { type RoleRecord, roleKey, unlimitedRecord } from "./role-record";
+import { commonSpans, spansOf } from "./role-spans";
 import { announcementsOf, type Roster, rolesIn, withEverybodyNamed } from "./roster";
 
 /** The roles that one announcement ever granted. */
@@ -68,6 +69,19 @@ function endOpenRoleRecordsAt(records: readonly RoleRecord[], time: number): Rol
   });
 }
 
+/**
+ * Whoever had joined another lead, and leads their own repository again, has led it all the while by their list. That lead had
+ * no say in it.
+ */
+function withoutLeadsElsewhere(records: readonly RoleRecord[], lead: string): readonly RoleRecord[] {
+  const isLead = ({ role }: RoleRecord) => role === "M";
+  const led = spansOf(records.filter((record) => isLead(record) && record.subject === lead));
+  return records.filter(
+    (record) =>
+      !isLead(record) || record.subject === lead || commonSpans(spansOf([record]), led).length === 0,
+  );
+}
+
 function buildAuthorRoleHistory(
   announcement: NostrEvent,
   { people, deletedAt }: Roster,
@@ -77,7 +91,7 @@ function buildAuthorRoleHistory(
   rolesOfAnnouncements.set(announcement, history);
   // Somebody may name thousands, each with times of their own.
   const known = history.records.filter(({ subject }) => people.has(subject));
-  const records = announcement.pubkey === lead ? known : firstOf(known);
+  const records = announcement.pubkey === lead ? withoutLeadsElsewhere(known, lead) : firstOf(known);
   const end = deletedAt.get(announcement.pubkey);
   return { ...history, records: end === undefined ? records : endOpenRoleRecordsAt(records, end) };
 }

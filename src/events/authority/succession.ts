@@ -3,6 +3,7 @@ import { type AnnouncementRoleAnalysis, analyzeAnnouncementRoles } from "./annou
 import { knownAnnouncements, standingAnnouncements } from "./maintainer-graph";
 import type { RepositoryView } from "./repository-view";
 import { resolveCopyOf, resolveRepositoryView } from "./resolve-repository";
+import { isMaintainerRole, roleRecordStateAt } from "./role-record";
 
 type Known = Pick<
   RepositoryView,
@@ -76,9 +77,31 @@ export function membersOnlyThrough(view: RepositoryView, pubkey: string): readon
   return without(after ? whoLosesRole(view, after) : view.confirmedMembers, [pubkey]);
 }
 
-/** Whether somebody maintains the repository by their own word, and could declare themselves its lead. */
-export function mayBecomeLead(view: Known, reader: string | undefined): boolean {
-  return standingRoles(view).some(
-    (each) => each.event.pubkey === reader && !each.authorCannotMaintain && !leadsItself(each),
+/**
+ * Whether somebody had joined the lead whom their copy names with a repository of their own, which they can lead again: they no
+ * longer belong there, and that lead was no colleague before. Only their own word counts for it.
+ */
+export function canLeadOwnAgain(copy: RepositoryView | undefined): boolean {
+  const own = copy && standingRoles(copy).find(({ event }) => event.pubkey === copy.selectedMaintainer);
+  if (!own || copy.confirmedMembers.includes(own.event.pubkey)) return false;
+  const { event, roleRecords, authorCannotMaintain } = own;
+  // Where nobody leads any more, those who haven't left carry on together.
+  if (copy.leadResolution.leadMaintainer === undefined && !authorCannotMaintain) return false;
+  const leads = roleRecords.filter(({ role }) => role === "M");
+  const joined = leads.find(({ subject, isOpenEnded }) => subject !== event.pubkey && isOpenEnded);
+  const time = Number(joined?.boundaries.at(-1) ?? 0);
+  const wasColleague = roleRecords.some(
+    (record) =>
+      record.subject === joined?.subject &&
+      isMaintainerRole(record.role) &&
+      roleRecordStateAt(record, time - 1) === "active",
   );
+  return joined !== undefined && !wasColleague && leads.some(({ subject }) => subject === event.pubkey);
+}
+
+/** Whether somebody could declare themselves the lead: they maintain the repository by their own word, or led their own. */
+export function mayBecomeLead(view: RepositoryView, reader: string | undefined): boolean {
+  const own = standingRoles(view).find(({ event }) => event.pubkey === reader);
+  if (!own || leadsItself(own)) return false;
+  return !own.authorCannotMaintain || canLeadOwnAgain(resolveCopyOf(view, own.event.pubkey));
 }
