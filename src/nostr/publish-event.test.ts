@@ -1,4 +1,5 @@
 import "fake-indexeddb/auto";
+import { filter, firstValueFrom, switchMap } from "rxjs";
 import { afterEach, expect, test, vi } from "vitest";
 import { localCacheRequest } from "@/device/local-event-cache";
 import {
@@ -64,4 +65,17 @@ test("a public event shows at once, and what the device can't keep for the relay
   vi.restoreAllMocks();
   await publishEvent(changed, ["fallback-relays"]);
   await expect.poll(onDevice).toEqual([changed.id]);
+});
+
+test("a page that leads elsewhere with an announcement can be reloaded there: the device has it before it shows", async () => {
+  const announcement = ada.sign({ kind: 30617, tags: [["d", "kettle"]] });
+  const isKept = async () => (await localCacheRequest([{ ids: [announcement.id] }])).length === 1;
+  const shown = firstValueFrom(
+    eventStore.insert$.pipe(
+      filter(({ id }) => id === announcement.id),
+      switchMap(isKept),
+    ),
+  );
+  await publishEvent(announcement, ["fallback-relays"]);
+  expect(await shown).toBe(true);
 });

@@ -1,6 +1,6 @@
 import { markFromCache, type NostrEvent } from "applesauce-core/helpers/event";
 import { addEventsToLocalCache } from "@/device/local-event-cache";
-import { DELETION_KIND } from "@/events/event-kinds";
+import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { eventStore } from "./event-store";
 import { outboxStore } from "./outbox/outbox";
 import { isPrivatePublication } from "./outbox/outbox-store";
@@ -19,6 +19,13 @@ export async function publishEvent(
   // Nobody would send a private event again, and what a deletion takes away can't be brought back.
   if (event.kind === DELETION_KIND || isPrivatePublication(event, groups)) {
     await outboxStore.publish(event, groups);
+    eventStore.add(event);
+    return;
+  }
+  if (event.kind === REPO_ANNOUNCEMENT_KIND) {
+    // The page's address may change with it, and whoever reloads there has to find it.
+    await outboxStore.publish(event, groups);
+    await addEventsToLocalCache([event]);
     eventStore.add(event);
     return;
   }
