@@ -350,6 +350,51 @@ test.each<[next: string, event: NostrEvent, roles: string, counted: string[], un
   },
 );
 
+describe("whoever had joined with a repository of their own", () => {
+  const other = (roles: string) => announcement(B, `M B 5 | ${roles} | o D 5`, 60);
+  const signed = (tags: string[][]) =>
+    sampleEvent({ ...announcement(A, ""), tags: [["d", "docs"], ...tags] });
+  const join = (roles: string) => {
+    const own = announcement(A, roles);
+    return signed(recordsUnderLead(own, B, repositoryOf(B, own, other("m A 50")), 60, "begins"));
+  };
+
+  it.each([
+    ["has left", "M A 10", true, "M A 10 | M B 60 90 | m A 60 90"],
+    ["has left, by a list from before there were roles", "", true, "M A | M B 60 90 | m A 60 90"],
+    ["was removed", "M A 10", false, "M A 10 | M B 60 100 | m A 60 100"],
+  ])("leads it again as it was once they %s", (_, roles, hasLeft, expected) => {
+    const joined = join(roles);
+    expect(mayBecomeLead(repositoryOf(B, joined, other("m A 50")), A)).toBe(true); // of both together
+    const now = hasLeft ? other("m A 50") : other("m A 50 90");
+    const left = hasLeft
+      ? signed(recordsUnderLead(joined, B, repositoryOf(B, joined, now), 90, "ends"))
+      : joined;
+    const view = repositoryOf(B, left, now);
+    expect(mayBecomeLead(view, A)).toBe(true);
+    const tags = recordsUnderLead(left, A, view, 100);
+    expect(textOf(tags)).toBe(expected);
+
+    // What the other lead decided meanwhile counts for their own repository only; there, both had a say.
+    const events = [signed(tags), now];
+    const countedIn = (owner: string) =>
+      names(authorisedMembersAt(repositoryOf(owner, ...events).roleHistory, 70));
+    expect([countedIn(A), countedIn(B)]).toEqual(["A", "AB"]);
+    expect(repositoryOf(A, ...events)).toMatchObject({
+      coordinateStatus: "active",
+      confirmedMaintainers: [A],
+    });
+  });
+});
+
+it.each([
+  ["never led", "M A 20 | m C 20 90"],
+  ["has handed over the lead to a colleague", "M C 0 50 | M A 50 | m A 10 50 | m C 50 90"],
+])("whoever has left and %s can't declare themselves the lead", (_, roles) => {
+  const view = repositoryOf(A, announcement(A, "M A 50 | M C 0 50 | m C 50"), announcement(C, roles));
+  expect(mayBecomeLead(view, C)).toBe(false);
+});
+
 test("who asked to join, and takes the lead before anybody listed them, gets no right for the time before", () => {
   const own = announcement(B, "M A 20 | m B"); // once a fork
   const team = [announcement(A, "M A | m C 10"), announcement(C, "M A 10 | m C 10")];
