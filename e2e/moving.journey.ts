@@ -265,6 +265,7 @@ export const journeys: Journeys = {
     await signIn(page);
     await page.goto(kettle);
     await page.getByRole("button", { name: "Accept invitation" }).click();
+    await page.getByRole("button", { name: "Give it away" }).click();
     await notice(page, "Acceptance published").waitFor();
     const stars = world.relay("grasp-one.example").stored.query([{ kinds: [7], "#a": [coordinate] }]).length;
     assert(stars > 1);
