@@ -214,8 +214,14 @@ export const journeys: Journeys = {
       ["q", request.id, "", chioma.pubkey, "service-request"],
     ];
     const result = ciCoordinator.sign({ kind: 9842, created_at: now() - 50_000, tags: run });
+    const runSince = [
+      ["a", coordinate],
+      ["w", ".ci/own.yml"],
+      ["conclusion", "failure"],
+    ];
+    const resultSince = ciCoordinator.sign({ kind: 9842, created_at: now() - 10_000, tags: runSince });
     for (const name of serverNames)
-      for (const event of [issue, request, result]) world.relay(name).publish(event);
+      for (const event of [issue, request, result, resultSince]) world.relay(name).publish(event);
     const [begun, handedOver, left] = [-90_000, -40_000, -30_000].map((at) => `${now() + at}`);
     assert(begun && handedOver && left);
     const team = [
@@ -241,6 +247,11 @@ export const journeys: Journeys = {
       await stranger.getByRole("link", { name: "Actions" }).click();
       await stranger.getByRole("region", { name: "Actions" }).getByText("boil.yml").waitFor();
       await stranger.getByText("1 with earlier maintainer direction").waitFor();
+      assert.equal(
+        await stranger.getByText("own.yml").count(),
+        0,
+        "what a founder who has left runs is theirs",
+      );
     };
     await expectAll();
     const page = await visitor({ extension: new ExtensionSigner(ben) });

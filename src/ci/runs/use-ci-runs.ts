@@ -217,14 +217,18 @@ function watchProjectServices(repo: RepositoryView): Observable<readonly string[
 export function useRepositoryCiRuns(repo: RepositoryView): readonly CiRunGroup[] | undefined {
   const { selectedCoordinate, confirmedMaintainers: maintainers } = repo;
   const coordinates = ciCoordinates(repo);
-  return use$(() => {
+  const found = use$(() => {
     const isTold$ = watchProjectServices(repo).pipe(
       switchMap((services) => loadRepositoryCiEvents(coordinates, selectedCoordinate, services)),
       // What joins the query later, or another relay, takes nothing back.
       scan((isTold, reading) => isTold || reading !== "loading", false),
     );
-    return combineLatest([watchCiRuns({ "#a": [...coordinates] }, repo), isTold$]).pipe(
-      map(([runs, isTold]) => (isTold || runs.length > 0 ? runs : undefined)),
-    );
+    return combineLatest([watchCiRuns({ "#a": [...coordinates] }, repo), isTold$]);
   }, [sortedSetKey(coordinates), selectedCoordinate, sortedSetKey(maintainers)]);
+  return useMemo(() => {
+    const [runs = NO_RUNS, isTold = false] = found ?? [];
+    // What those who have left run in their copies since is theirs.
+    const own = runs.filter((run) => isRunFor(run, repo));
+    return isTold || own.length > 0 ? own : undefined;
+  }, [found, repo]);
 }

@@ -26,7 +26,6 @@ import { Name } from "@/ui/name";
 import { useNowSeconds, useRelativeTime } from "@/ui/ticking-time";
 import { CiStatusIcon } from "./ci-status-icon";
 import { NsitePreviewLink } from "./nsite-preview-links";
-import { RunAttributionCheck } from "./run-attribution-check";
 import { RunDetail } from "./run-detail";
 import { runStartedAt } from "./run-filters";
 import { RunRefLink } from "./run-ref";
@@ -170,7 +169,6 @@ export const WorkflowRunRow = memo(function WorkflowRunRow({
         <span className="flex shrink-0 @2xl:w-20">
           <Badge className={RUN_DISPLAY_STATE_STYLES[state]}>{RUN_DISPLAY_STATE_LABELS[state]}</Badge>
         </span>
-        <RunAttributionCheck run={run} repo={repo} />
         {event && <EventActionBar event={event} className="hidden @5xl:flex" />}
         <Button
           variant="ghost"

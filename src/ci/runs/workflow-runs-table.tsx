@@ -4,17 +4,14 @@ import {
   type CoordinatorRelationships,
   coordinatorRelationshipOf,
 } from "@/ci/trust/coordinator-relationships";
-import { isRunFor } from "@/ci/trust/maintainer-requests";
 import type { RunsTrust } from "@/ci/trust/runs-trust";
 import type { RepositoryCiTrust } from "@/ci/trust/use-repository-ci-trust";
-import type { RepositoryView } from "@/events/authority/repository-view";
-import { type CiRunGroup, getRunRepoCoords, workflowNameFromPath } from "@/events/ci/ci-run-groups";
+import { type CiRunGroup, workflowNameFromPath } from "@/events/ci/ci-run-groups";
 import { RUN_DISPLAY_STATE_LABELS } from "@/events/ci/ci-status";
 import { useProfilesBatch } from "@/identity/people/use-profile";
 import { isDatedAhead } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 import { mayLackSome } from "@/nostr/subscriptions/relay-progress";
-import { RepoMismatchBanner } from "@/repo/attribution/attribution-warnings";
 import { useRepoContext } from "@/repo/repo-context";
 import { Button } from "@/ui/controls/button";
 import { SearchField } from "@/ui/controls/search-field";
@@ -61,13 +58,12 @@ export function WorkflowRunsTable({
   title = "Actions",
   coordinators,
 }: WorkflowRunsTableProps) {
-  const { repo } = useRepoContext();
   const [filters, setFilters] = useState(NO_FILTERS);
   const [query, setQuery] = useState("");
   const shownQuery = useDeferredValue(query);
   const { relationships, coordinatorState, runsTrust: trust } = ciTrust;
   const entries = useMemo(() => runs && runEntries(runs, trust, relationships), [runs, trust, relationships]);
-  const { accepted, elsewhere, scoped } = useShownRuns(entries, filters, shownQuery, repo);
+  const { shown, scoped } = useShownRuns(entries, filters, shownQuery);
   // Before the relays have told what was asked of them, all coordinators look like strangers.
   const isTold = coordinatorState !== undefined && coordinatorState.reading !== "loading";
   const options = useMemo(
@@ -120,8 +116,8 @@ export function WorkflowRunsTable({
       <div className="overflow-clip rounded-lg border bg-surface">
         {entries === undefined ? (
           SKELETON_ROWS.map((row) => <ListRowSkeleton key={row} />)
-        ) : accepted.length > 0 ? (
-          <RunRows entries={accepted} trust={trust} choice={choice} />
+        ) : shown.length > 0 ? (
+          <RunRows entries={shown} trust={trust} choice={choice} />
         ) : (
           <p className="px-4 py-12 text-center text-muted">
             {isFiltered
@@ -134,20 +130,6 @@ export function WorkflowRunsTable({
           </p>
         )}
       </div>
-      {elsewhere.length > 0 && (
-        <div className="space-y-2">
-          <RepoMismatchBanner
-            repo={repo}
-            repoCoords={unique(elsewhere.flatMap(({ run }) => getRunRepoCoords(run)))}
-            itemLabel="workflow"
-            pageSuffix="/actions"
-            count={elsewhere.length}
-          />
-          <div className="overflow-clip rounded-lg border bg-surface">
-            <RunRows entries={elsewhere} trust={trust} choice={choice} />
-          </div>
-        </div>
-      )}
     </section>
   );
 }
@@ -175,12 +157,7 @@ function orderOf({ startedAt }: RunEntry): number {
 
 const NO_ENTRIES: readonly RunEntry[] = [];
 
-function useShownRuns(
-  entries: readonly RunEntry[] = NO_ENTRIES,
-  filters: RunFilters,
-  query: string,
-  repo: RepositoryView,
-) {
+function useShownRuns(entries: readonly RunEntry[] = NO_ENTRIES, filters: RunFilters, query: string) {
   const scoped = useMemo(
     () => entries.filter((entry) => isInScope(entry, filters.scope)),
     [entries, filters.scope],
@@ -192,13 +169,9 @@ function useShownRuns(
   const profiles = useProfilesBatch(people);
   const search = useMemo(() => runSearch(profiles), [profiles]);
   return useMemo(() => {
-    const shown = search(
-      entries.filter((entry) => passesRunFilters(entry, filters)),
-      query,
-    );
-    const isHere = ({ run }: RunEntry) => isRunFor(run, repo);
-    return { scoped, accepted: shown.filter(isHere), elsewhere: shown.filter((entry) => !isHere(entry)) };
-  }, [scoped, entries, filters, query, search, repo]);
+    const accepted = entries.filter((entry) => passesRunFilters(entry, filters));
+    return { scoped, shown: search(accepted, query) };
+  }, [scoped, entries, filters, query, search]);
 }
 
 function RefLabel({ filterKey }: { filterKey: string }) {
