@@ -502,6 +502,10 @@ export const journeys: Journeys = {
       await page.goBack();
       await eventually(async () => assert.equal(await topOf(last), top));
 
+      await page.route("https://blossom*/**", async (route) => {
+        await new Promise((resolve) => setTimeout(resolve, 300)); // pictures of a few comments are there too quickly
+        await route.continue();
+      });
       const jumps = await page.evaluate(async () => {
         const found: number[] = [];
         while (window.scrollY > 5_000) {

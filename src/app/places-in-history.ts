@@ -1,6 +1,6 @@
-/** By then the page is as long as it gets. */
+/** A page that hasn't grown for that long is as long as it gets. */
 const LONGEST_WAIT_MS = 10_000;
-/** Lists are drawn a few entries at a time, in several places of a page. */
+/** Until more comes above the place: lists are drawn a few entries at a time. */
 const LONGEST_PAUSE_MS = 1000;
 
 const PLACES_KEY = "left-at";
@@ -63,10 +63,10 @@ export function returnToPlace(): void {
   const leave = () => isOver.abort();
   let end = setTimeout(leave, LONGEST_WAIT_MS);
   const growth = new ResizeObserver(() => {
-    if (document.documentElement.scrollHeight < place + window.innerHeight) return;
-    window.scrollTo(0, place);
+    const isThere = document.documentElement.scrollHeight >= place + window.innerHeight;
+    if (isThere) window.scrollTo(0, place);
     clearTimeout(end);
-    end = setTimeout(leave, LONGEST_PAUSE_MS);
+    end = setTimeout(leave, isThere ? LONGEST_PAUSE_MS : LONGEST_WAIT_MS);
   });
   signal.addEventListener("abort", () => {
     growth.disconnect();

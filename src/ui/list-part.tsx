@@ -43,7 +43,7 @@ interface ListPartProps {
   text: string;
   /** Tells the part from others with the same text. */
   name?: string;
-  /** About what it takes, in pixels at the usual size of text, like that of a row. What it has taken before counts for more. */
+  /** In pixels at the usual size of text, like that of a row. One that rests again remembers better what it takes. */
   height: number;
   rowHeight: number;
   /** Of the text. */
@@ -95,17 +95,19 @@ export function ListPart({
     },
     [name, restsBeyond, stays],
   );
-  if (!isDrawn)
+  if (!isDrawn) {
+    const heightBefore = restsBeyond === undefined ? undefined : drawnHeight(name);
     return (
       <Element
         key="text"
         ref={awaitReader}
         className={mergeClassNames("overflow-clip [content-visibility:auto]", className)}
-        style={{ height: rem(drawnHeight(name) ?? height), lineHeight: rem(rowHeight) }}
+        style={{ height: rem(heightBefore ?? height), lineHeight: rem(rowHeight) }}
       >
         {text}
       </Element>
     );
+  }
   if (restsBeyond === undefined) return children();
   const touch = ({ currentTarget }: { currentTarget: HTMLElement }) => {
     isTouched.current = true;
