@@ -254,10 +254,16 @@ export const journeys: Journeys = {
       );
     };
     await expectAll();
+    const next = world.relay("grasp-two.example");
+    next.conduct.answerEvent = ({ kind }) =>
+      kind === 1621
+        ? { accepted: false, message: "blocked: it names no repository that is here" }
+        : undefined;
     const page = await visitor({ extension: new ExtensionSigner(ben) });
     await signIn(page);
     await moveRepository(page, world, ben);
-    await eventually(() => assert(world.relay("grasp-two.example").stored.has(issue.id)));
+    const inboxes = homesOf(world, ben.pubkey).map((name) => world.relay(name));
+    await eventually(() => assert(inboxes.some(({ stored }) => stored.has(issue.id)))); // which come last
     await page.close();
     for (const name of serverNames) world.relay(name).down = true;
     await expectAll();

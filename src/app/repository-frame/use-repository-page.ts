@@ -4,6 +4,7 @@ import type { Location } from "react-router";
 import { BehaviorSubject } from "rxjs";
 import { keepHistoryEntryPrivate } from "@/device/private-history-entry";
 import { relayCurationModeSetting } from "@/device/settings";
+import { repoQueryCoordinates } from "@/events/authority/repository-coordinates";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { repoCoordinate } from "@/events/coordinates";
 import { useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
@@ -145,7 +146,8 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
 function useMailboxItems(resolved: ResolvedRepository | undefined): void {
   const isWanted = use$(relayCurationModeSetting) === "outbox";
   const relays = isWanted ? resolved?.extraRelaysForMaintainerMailboxCoverage : undefined;
-  const coordinates = resolved?.repo.confirmedMemberCoordinates ?? NONE;
+  const repo = resolved?.repo;
+  const coordinates = useMemo(() => (repo ? repoQueryCoordinates(repo) : NONE), [repo]);
   const following = useMemo(
     () => relays && { relays, coordinates$: new BehaviorSubject<readonly RepoCoordinate[]>(NONE) },
     [relays],

@@ -7,7 +7,6 @@ import {
   repoCoordinatesIn,
 } from "@/events/coordinates";
 import { deletionsOf } from "@/events/discussion/deletion-request";
-import { GIT_ROOT_KINDS } from "@/events/event-kinds";
 import { filtersOfAddressed } from "@/events/items/addressed-events";
 import { itemsOf } from "@/events/items/item-events";
 import { tagValues } from "@/events/tag-values";
@@ -21,6 +20,7 @@ import { resolveRelayGroup } from "../outbox/resolve-relay-group";
 import { Courier } from "./courier";
 import {
   filtersOfActivity,
+  filtersOfItems,
   filtersOfNewestRuns,
   filtersOfRepository,
   filtersOfSigned,
@@ -106,16 +106,25 @@ async function bringFrom({ pubkey, copies, before }: Move): Promise<readonly str
   const [from, to] = joined.length > 0 ? [before, joined] : [without(before, places), places];
   if (from.length === 0) return [];
   const courier = new Courier(from, to);
-  await (copies.length > 0 ? bringRepository(courier, copies) : bringOwn(courier, pubkey));
+  await (copies.length > 0 ? bringRepository(courier, copies, pubkey) : bringOwn(courier, pubkey));
   // Those that stay are asked by everybody.
   return without(courier.hasDelivered ? courier.silent : from, places);
 }
 
-async function bringRepository(courier: Courier, copies: readonly RepoCoordinate[]): Promise<void> {
-  const found = await courier.bring(filtersOfRepository(copies));
-  const items = found.filter(({ kind }) => GIT_ROOT_KINDS.includes(kind)).map(({ id }) => id);
-  for (const ids of slicesOf(items, ITEMS_AT_ONCE)) await courier.bring(filtersOfActivity(ids));
+async function bringRepository(
+  courier: Courier,
+  copies: readonly RepoCoordinate[],
+  pubkey: string,
+): Promise<void> {
+  const items = await courier.bring(filtersOfItems(copies));
+  for (const part of slicesOf(items, ITEMS_AT_ONCE))
+    await courier.bring(filtersOfActivity(part.map(({ id }) => id)));
+  const refused = [...courier.refused];
+  await courier.bring(filtersOfRepository(copies));
   await courier.bring(filtersOfNewestRuns(copies));
+  // Git servers may take only what names a copy that they have, and a former lead's stays behind. Visitors look for issues
+  // where maintainers read, too.
+  await new Courier([], await resolveRelayGroup(`inbox:${pubkey}`)).deliver(refused);
 }
 
 async function bringOwn(courier: Courier, pubkey: string): Promise<void> {

@@ -24,6 +24,8 @@ export class Courier {
   silent: readonly string[] = [];
   /** Whether the others have all that was found. */
   hasDelivered = true;
+  /** What none of the others wants. */
+  readonly refused: NostrEvent[] = [];
   #from: readonly string[];
   #to: readonly string[];
 
@@ -50,31 +52,38 @@ export class Courier {
       .sort((a, b) => a.created_at - b.created_at);
     const mayGoOn = (event: NostrEvent) =>
       isWanted(event) && isValidEvent(event) && !isPrivateEvent(event) && !deletionTombstones.check(event);
-    // A few at a time: people go on with their work.
-    for (const part of slicesOf(missing, SENT_AT_ONCE)) {
-      if (this.hasDelivered) this.hasDelivered = await deliver(part.filter(mayGoOn), this.#to);
-    }
+    await this.deliver(missing.filter(mayGoOn));
     return there.events;
   }
-}
 
-/** Whether each event has arrived at one of the relays, or no relay wants it. */
-async function deliver(events: readonly NostrEvent[], relays: readonly string[]): Promise<boolean> {
-  if (relays.length === 0) return false;
-  let waiting = events;
-  for (const pause of PAUSES_MS) {
-    if (waiting.length === 0) break;
-    if (pause > 0) await new Promise((resolve) => setTimeout(resolve, pause));
-    const arrived = await Promise.all(waiting.map((event) => isSettled(event, relays)));
-    waiting = waiting.filter((_, i) => !arrived[i]);
+  /** A few at a time: people go on with their work. */
+  async deliver(events: readonly NostrEvent[]): Promise<void> {
+    for (const part of slicesOf(events, SENT_AT_ONCE)) {
+      if (this.hasDelivered) this.hasDelivered = await this.#deliverSome(part);
+    }
   }
-  return waiting.length === 0;
-}
 
-async function isSettled(event: NostrEvent, relays: readonly string[]): Promise<boolean> {
-  const answers = await publishToEachRelay(event, relays);
-  const mayChange = ({ message = "" }) => classifyPublishFailure(message).kind === "transient";
-  return answers.some(({ ok }) => ok) || !answers.some(mayChange);
+  /** Whether each event has arrived at one of the relays, or no relay wants it. */
+  async #deliverSome(events: readonly NostrEvent[]): Promise<boolean> {
+    if (this.#to.length === 0) return false;
+    let waiting = events;
+    for (const pause of PAUSES_MS) {
+      if (waiting.length === 0) break;
+      if (pause > 0) await new Promise((resolve) => setTimeout(resolve, pause));
+      const arrived = await Promise.all(waiting.map((event) => this.#isSettled(event)));
+      waiting = waiting.filter((_, i) => !arrived[i]);
+    }
+    return waiting.length === 0;
+  }
+
+  async #isSettled(event: NostrEvent): Promise<boolean> {
+    const answers = await publishToEachRelay(event, this.#to);
+    if (answers.some(({ ok }) => ok)) return true;
+    if (answers.some(({ message = "" }) => classifyPublishFailure(message).kind === "transient"))
+      return false;
+    this.refused.push(event);
+    return true;
+  }
 }
 
 /** Pages back to the first event, unless the filters say how many are enough. */

@@ -47,13 +47,14 @@ export function filtersOfSigned(pubkey: string): Filter[] {
   ];
 }
 
-/** What counts for a repository: its items, and what belongs to it as a whole. */
+export function filtersOfItems(copies: readonly RepoCoordinate[]): Filter[] {
+  return [{ kinds: GIT_ROOT_KINDS, "#a": [...copies] }];
+}
+
+/** What counts for a repository as a whole. */
 export function filtersOfRepository(copies: readonly RepoCoordinate[]): Filter[] {
   const social = [REACTION_KIND, FOLLOWED_REPOSITORIES_KIND, ZAP_RECEIPT_KIND];
-  return [
-    { kinds: GIT_ROOT_KINDS, "#a": [...copies] },
-    { kinds: [...social, SOFTWARE_APPLICATION_KIND, ...CI_REQUEST_KINDS], "#a": [...copies] },
-  ];
+  return [{ kinds: [...social, SOFTWARE_APPLICATION_KIND, ...CI_REQUEST_KINDS], "#a": [...copies] }];
 }
 
 /** There may be a hundred thousand of them, and pages show the newest. */
