@@ -1,5 +1,6 @@
 import { type ReactNode, useCallback, useRef, useState } from "react";
-import { idleTime } from "@/lib/hand-back-thread";
+import { flushSync } from "react-dom";
+import { workInTurn } from "@/lib/hand-back-thread";
 import { mergeClassNames } from "./class-names";
 import { drawnHeight, freeHeight, keepHeight } from "./part-heights";
 import { rem } from "./rem";
@@ -20,14 +21,12 @@ function isInWindow(element: Element): boolean {
   return bottom > 0 && top < window.innerHeight;
 }
 
-/** Who leaps to the end of a list leaves a hundred parts behind: each has a moment of its own. */
-let turns = Promise.resolve();
-
 function watchLeaving(element: Element, distance: number, onLeft: () => void): () => void {
   let isFar = false;
   const unwatch = watchDistance(element, distance, ({ isIntersecting, boundingClientRect }) => {
     isFar = !isIntersecting && boundingClientRect.height > 0;
-    if (isFar) turns = turns.then(idleTime).then(() => (isFar ? onLeft() : undefined));
+    // Who leaps to the end of a list leaves a hundred parts behind: the page has its turn in between.
+    if (isFar) workInTurn(() => isFar && flushSync(onLeft));
   });
   return () => {
     isFar = false;
