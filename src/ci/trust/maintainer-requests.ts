@@ -24,30 +24,29 @@ export type Authority = Pick<RepositoryView, "confirmedMaintainers" | "confirmed
 
 /** Whether a run was made for the repository: anybody may have the same commit run in a copy of their own. */
 export function isRunFor(run: CiRunGroup, repo: Authority): boolean {
-  return (
-    ownCoordinatesOf(run, repo).length > 0 ||
-    getRunRepoCoords(run).some((coordinate) => isOwnAt(coordinate, repo, run.createdAt))
-  );
+  return getRunRepoCoords(run).some((coordinate) => isOwnAt(coordinate, repo, run.createdAt));
 }
 
 /** The copy of a maintainer who has left was the repository's at the time, and is one of their own since. */
 function isOwnAt(coordinate: RepoCoordinate, repo: Authority, time: number): boolean {
-  if (repo.confirmedMaintainerCoordinates.includes(coordinate)) return true;
+  if (isOwn(coordinate, repo)) return true;
   const copy = decodeRepoCoordinate(coordinate);
   return (
     copy !== undefined && copy.identifier === repo.roleHistory?.identifier && hadSay(repo, copy.pubkey, time)
   );
 }
 
-/** The repository's own among those that the run names. */
-export function ownCoordinatesOf(
-  run: CiRunGroup,
+function isOwn(
+  coordinate: RepoCoordinate,
   { confirmedMaintainerCoordinates, selectedCoordinate }: Authority,
-): readonly RepoCoordinate[] {
+): boolean {
   const isOrphan = confirmedMaintainerCoordinates.length === 0; // what was run for it is still its own
-  return getRunRepoCoords(run).filter((coordinate) =>
-    isOrphan ? coordinate === selectedCoordinate : confirmedMaintainerCoordinates.includes(coordinate),
-  );
+  return isOrphan ? coordinate === selectedCoordinate : confirmedMaintainerCoordinates.includes(coordinate);
+}
+
+/** The repository's own among those that the run names. */
+export function ownCoordinatesOf(run: CiRunGroup, repo: Authority): readonly RepoCoordinate[] {
+  return getRunRepoCoords(run).filter((coordinate) => isOwn(coordinate, repo));
 }
 
 /**

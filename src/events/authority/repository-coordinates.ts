@@ -15,7 +15,7 @@ function formerLeadCoordinates({
   identifier,
   leadResolution,
   roleHistory,
-}: Pick<RepositoryView, "identifier" | "leadResolution" | "roleHistory">): RepoCoordinate[] {
+}: RepositoryView): RepoCoordinate[] {
   const ofLead = roleHistory.authorHistories.find(({ author }) => author === leadResolution.leadMaintainer);
   const leads = ofLead?.records.filter(({ role }) => role === "M") ?? [];
   return leads.map(({ subject }) => repoCoordinate(subject, identifier));
@@ -30,12 +30,7 @@ export function repoQueryCoordinates(repository: RepositoryView): readonly RepoC
 }
 
 /** Under which coordinates CI services work for the repository, or did. */
-export function ciCoordinates(
-  repository: Pick<
-    RepositoryView,
-    "confirmedMaintainerCoordinates" | "identifier" | "leadResolution" | "roleHistory"
-  >,
-): readonly RepoCoordinate[] {
+export function ciCoordinates(repository: RepositoryView): readonly RepoCoordinate[] {
   return unique([...repository.confirmedMaintainerCoordinates, ...formerLeadCoordinates(repository)]);
 }
 
