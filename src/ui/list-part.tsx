@@ -21,6 +21,9 @@ function isInWindow(element: Element): boolean {
   return bottom > 0 && top < window.innerHeight;
 }
 
+/** So that people who scroll quickly don't catch parts resting. */
+const NEAR = 600;
+
 function watchLeaving(element: Element, distance: number, onLeft: () => void): () => void {
   let isFar = false;
   const unwatch = watchDistance(element, distance, ({ isIntersecting, boundingClientRect }) => {
@@ -70,10 +73,12 @@ export function ListPart({
   const [isDrawn, setDrawn] = useState(wanted);
   if (wanted && !isDrawn) setDrawn(true);
   const isTouched = useRef(false);
+  const wasLeft = useRef(false);
 
   const awaitReader = useCallback((element: HTMLElement | null) => {
     if (!element) return undefined;
-    if (!isInWindow(element)) return watchArrival(element, () => setDrawn(true));
+    // To measure each of hundreds that are left would have the page laid out as often.
+    if (wasLeft.current || !isInWindow(element)) return watchArrival(element, NEAR, () => setDrawn(true));
     setDrawn(true); // before anybody sees the text
     return undefined;
   }, []);
@@ -85,7 +90,9 @@ export function ListPart({
       const letGo = keepHeight(element, name);
       if (stays) return letGo;
       const unwatch = watchLeaving(element, restsBeyond, () => {
-        if (!isTouched.current) setDrawn(false);
+        if (isTouched.current) return;
+        wasLeft.current = true;
+        setDrawn(false);
       });
       return () => {
         unwatch();

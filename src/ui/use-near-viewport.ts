@@ -1,9 +1,6 @@
 import { type RefCallback, useCallback, useState } from "react";
 import { watchDistance } from "./shared-intersections";
 
-/** So that people who scroll quickly don't catch anything unfinished. */
-const NEAR = 600;
-
 /** What is near, and hasn't been told yet. */
 const arrivals = new Map<Element, () => void>();
 /** Whoever scrolls quickly comes near thirty rows at once, and would wait for all of them to be drawn. */
@@ -19,9 +16,9 @@ function tellArrivals(): void {
   if (isTelling) requestAnimationFrame(tellArrivals);
 }
 
-/** Calls it when the element is near the visible part of the page, and again whenever it has come back there. */
-export function watchArrival(element: Element, onArrival: () => void): () => void {
-  const unwatch = watchDistance(element, NEAR, ({ isIntersecting }) => {
+/** Calls it whenever the element has come this near to the visible part of the page. */
+export function watchArrival(element: Element, distance: number, onArrival: () => void): () => void {
+  const unwatch = watchDistance(element, distance, ({ isIntersecting }) => {
     arrivals.delete(element); // people may have passed it by
     if (isIntersecting) arrivals.set(element, onArrival);
     if (isTelling || arrivals.size === 0) return;
@@ -38,7 +35,8 @@ export function watchArrival(element: Element, onArrival: () => void): () => voi
 export function useNearViewport<T extends Element>(): { ref: RefCallback<T>; isNear: boolean } {
   const [isNear, setIsNear] = useState(false);
   const ref = useCallback(
-    (element: T | null) => (element && !isNear ? watchArrival(element, () => setIsNear(true)) : undefined),
+    (element: T | null) =>
+      element && !isNear ? watchArrival(element, 200, () => setIsNear(true)) : undefined,
     [isNear],
   );
   return { ref, isNear };
