@@ -446,6 +446,10 @@ export const journeys: Journeys = {
     await stranger.goto(kettle);
     await stranger.waitForURL(`**/${elif.npub}/kettle`);
 
+    // Whoever pushes with plain git signs only what their clone has.
+    const pushed = chioma.sign({ kind: 30618, created_at: now(), tags: ofElif[1]?.tags ?? [] });
+    await server.relay.take(pushed);
+    for (const relay of DEFAULT_GIT_INDEX_RELAYS) world.relay(relay).publish(pushed);
     await page.goto(`/${elif.npub}/kettle/settings`);
     await page.getByRole("button", { name: "Leave repository" }).click();
     await page.getByText("Your own kettle still leads everybody here.").waitFor();
@@ -458,6 +462,7 @@ export const journeys: Journeys = {
     await stranger.getByRole("button", { name: /^Stargazers: [1-9]/ }).waitFor();
     await stranger.goto(kettle);
     await stranger.getByText(main.slice(0, 8)).waitFor();
+    await stranger.getByText("A timer for the terminal", { exact: true }).waitFor();
     await page.goto(`${kettle}/settings`);
     await page.getByRole("heading", { name: "Repository settings" }).waitFor();
   },

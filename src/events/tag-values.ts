@@ -1,3 +1,5 @@
+import type { NostrEvent } from "nostr-tools/pure";
+
 interface Tagged {
   tags: string[][];
 }
@@ -17,4 +19,10 @@ export function tagValues(event: Tagged, name: string): string[] {
 /** The non-empty values of tags that may list several each. */
 export function listedTagValues(event: Tagged, name: string): string[] {
   return event.tags.flatMap((tag) => (tag[0] === name ? tag.slice(1).filter(Boolean) : []));
+}
+
+/** The event with other tags, and without what was read from those that it had: that is kept on it. */
+export function withTags(event: NostrEvent, tags: string[][]): NostrEvent {
+  const { id, pubkey, sig, kind, created_at, content } = event;
+  return { id, pubkey, sig, kind, created_at, content, tags };
 }

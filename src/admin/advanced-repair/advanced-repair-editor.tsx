@@ -141,7 +141,8 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
         <p className="text-sm text-muted">
           Every tag other than M, m, o, and the regenerated maintainers projection is copied byte-for-byte
           from your current announcement. The repository keeps the name, description, websites and topics that
-          it has now, whichever maintainer announced them.
+          it has now, whichever maintainer announced them. One of your own that you lead again has its former
+          ones.
         </p>
         <TagLines tags={kept} empty="(no other tags)" />
       </Part>

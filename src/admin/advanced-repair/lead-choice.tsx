@@ -29,7 +29,7 @@ export function LeadChoice({
   const mayLead = mayBecomeLead(copy, self);
   const advice = () => {
     if (canLeadOwnAgain(copy))
-      return "You led a repository of your own before you joined another one. To lead it again, choose “You lead” and publish. Its name and description are those of the other one now: you can change them in the settings afterwards.";
+      return "You led a repository of your own before you joined another one. To lead it again as it was, choose “You lead” and publish.";
     if (lead === undefined && others.length > 0)
       return "Your copy has no lead now, but somebody has already taken over. Choose them to go on together.";
     if (lead === undefined && mayLead)

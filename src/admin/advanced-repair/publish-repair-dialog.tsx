@@ -64,9 +64,8 @@ function Confirmation({
         <AlertDialogTitle>Publish rewritten role records?</AlertDialogTitle>
         <AlertDialogDescription className="text-left">
           This rewrites your signed membership history for {identifier}. Other clients resolve authority from
-          what you publish, not from this preview. Every non-membership tag is carried over, the repository
-          keeps its present name and description, and the deprecated maintainers projection is regenerated
-          from your edited records.
+          what you publish, not from this preview. The deprecated maintainers projection is regenerated from
+          your edited records.
         </AlertDialogDescription>
       </AlertDialogHeader>
       <div role="status" className="space-y-2 text-sm wrap-anywhere">
@@ -107,7 +106,7 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
         moment.
       </p>
     );
-  const { takeOver, isOwnAgain, fallBack, dropped, onlyThere, leftBehind, toPush, problem, isUnread } =
+  const { takeOver, ownAgain, fallBack, dropped, onlyThere, leftBehind, toPush, problem, isUnread } =
     branches;
   if (problem !== undefined)
     return (
@@ -115,7 +114,14 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
         <RefusalText text={problem} basePath={basePath} />
       </p>
     );
-  if (isOwnAgain) return <p>Your branches and tags are where you signed them last.</p>;
+  if (ownAgain === "as-signed-last") return <p>Your branches and tags are where you signed them last.</p>;
+  if (ownAgain)
+    return (
+      <p>
+        Your repository gets back the name, description, branches and tags that it had before you joined the
+        other one. If you have pushed anything since, push it again.
+      </p>
+    );
   if (onlyThere.length > 0)
     return (
       <p className="text-danger">

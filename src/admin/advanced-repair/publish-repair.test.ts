@@ -39,7 +39,7 @@ test.each([
     ],
   });
   const names = { dropped: [], onlyThere: [], leftBehind: [], toPush: [], problem: undefined };
-  const nothing = { ...names, fallBack: undefined, isOwnAgain: false, isUnread: false };
+  const nothing = { ...names, fallBack: undefined, ownAgain: undefined, isUnread: false };
   await publishRepair({
     repo,
     announcement,

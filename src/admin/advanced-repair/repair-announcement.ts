@@ -1,11 +1,14 @@
 import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
+import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles";
 import { knownAnnouncements } from "@/events/authority/maintainer-graph";
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import { resolveOwnCopy, resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { isRole } from "@/events/authority/role-record";
+import { canLeadOwnAgain } from "@/events/authority/succession";
 import { replacementAnnouncementTemplate, withCurrentTexts } from "@/events/repository/announcement-builder";
-import { listedTagValues } from "@/events/tag-values";
+import { withTextsBeforeJoining } from "@/events/repository/before-joining";
+import { listedTagValues, withTags } from "@/events/tag-values";
 
 export interface AdvancedRepairReplacement {
   readonly template: EventTemplate;
@@ -33,7 +36,11 @@ export function buildAdvancedRepairAnnouncement(
       `Advanced repair edits only M, m, and o role tags; a "${foreign[0]}" tag cannot be supplied.`,
     );
   const { pubkey } = announcement;
-  const repaired = replacementAnnouncementTemplate(announcement, roleTags, now);
+  const { listedRoles } = analyzeAnnouncementRoles(withTags(announcement, [...roleTags]));
+  const isLeading = listedRoles.some((listed) => listed.role === "M" && listed.pubkey === pubkey);
+  const isOwnAgain = isLeading && canLeadOwnAgain(resolveOwnCopy(repository, announcement));
+  const own = isOwnAgain ? withTextsBeforeJoining(announcement) : announcement;
+  const repaired = replacementAnnouncementTemplate(own, roleTags, now);
   const simulated = { ...repaired, pubkey, id: "0".repeat(64), sig: "0".repeat(128) };
   const resolvedRepository = resolveRepositoryView(
     [...knownAnnouncements(repository).filter((event) => event.pubkey !== pubkey), simulated],
@@ -46,7 +53,7 @@ export function buildAdvancedRepairAnnouncement(
       "missing_private_relay_hint",
       "A private repository announcement must include at least one relay hint.",
     );
-  const speaks = resolvedRepository?.confirmedMaintainers.includes(pubkey) === true;
+  const speaks = !isOwnAgain && resolvedRepository?.confirmedMaintainers.includes(pubkey) === true;
   const template = speaks
     ? replacementAnnouncementTemplate(withCurrentTexts(announcement, repository), roleTags, now)
     : repaired;

@@ -7,17 +7,19 @@ import { isRole } from "@/events/authority/role-record";
 import { canLeadOwnAgain } from "@/events/authority/succession";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { getRepoCloneUrls, getRepoRelays } from "@/events/repository/announcement";
+import { refsBeforeJoining } from "@/events/repository/before-joining";
 import {
   type BranchesAfterChange,
   branchesAfterChange,
   newestStateOf,
   type StandingBranches,
 } from "@/events/repository/counting-state";
-import { getStateRefs, type PlacedRef, stateBeforeJoining } from "@/events/repository/state-event";
+import { getStateRefs, type PlacedRef } from "@/events/repository/state-event";
+import { withTags } from "@/events/tag-values";
 import { findEarlierStates } from "@/git/push/earlier-states";
 import { type OpenServers, readRefsToKeep } from "@/git/push/read-refs-to-keep";
 import { findLeftBehind, findNewestVersions, findOwnBranches } from "@/git/push/refs-on-servers";
-import { latestEventByPubkey } from "@/lib/newest-first";
+import { latestEventByPubkey, unixNow } from "@/lib/newest-first";
 import { shortRefName } from "@/lib/ref-name";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { unique, without } from "@/lib/sets";
@@ -31,8 +33,8 @@ import { problemOfTwoRepositories } from "../membership/two-repositories";
 export interface RepairedBranches {
   /** To be signed in the person's own name first: without that, others would count, now or once somebody goes. */
   readonly takeOver: StandingBranches | undefined;
-  /** They lead a repository of their own again, with the branches as they had signed them last. */
-  readonly isOwnAgain: boolean;
+  /** They lead a repository of their own again, with the branches as before they joined another one, where that is known. */
+  readonly ownAgain: "as-before" | "as-signed-last" | undefined;
   /** The records go out before that: until then, another team may go by what the person signs. */
   readonly areRecordsFirst: boolean;
   /** The person was the last to sign, and can't do so for those who stay. */
@@ -204,7 +206,7 @@ export async function readRepairedBranches(
   const { pubkey } = announcement;
   const nothing = {
     takeOver: undefined,
-    isOwnAgain: false,
+    ownAgain: undefined,
     areRecordsFirst: false,
     fallBack: undefined,
     dropped: [],
@@ -220,10 +222,18 @@ export async function readRepairedBranches(
   const { problem } = team;
   if (problem !== undefined) return { ...nothing, problem };
   if (team.isOwnAgain) {
-    // Signed anew, since their git servers have followed the lead whom they had joined.
-    const own = newestStateOf([pubkey], states);
-    const takeOver = own && { state: stateBeforeJoining(own) ?? own, elsewhere: [], rival: undefined };
-    return { ...nothing, takeOver, isOwnAgain: true, areRecordsFirst: true };
+    // Signed anew, since their git servers have followed the lead whom they had joined. What they pushed there may be known only
+    // to other relays, so it is dated today.
+    const last = newestStateOf([pubkey], states);
+    const refs = refsBeforeJoining(announcement);
+    const isTold = refs.length > 0;
+    const state = last && { ...withTags(last, isTold ? refs : last.tags), created_at: unixNow() };
+    return {
+      ...nothing,
+      takeOver: state && { state, elsewhere: [], rival: undefined },
+      ownAgain: isTold ? "as-before" : "as-signed-last",
+      areRecordsFirst: true,
+    };
   }
   const after = team.after.confirmedMaintainers;
   const before = team.before.confirmedMaintainers;
@@ -269,7 +279,7 @@ export async function readRepairedBranches(
   return {
     // Whom the lead has yet to invite signs them too: what they had signed before would count as soon as they are.
     takeOver: isToSign ? signed : undefined,
-    isOwnAgain: false,
+    ownAgain: undefined,
     areRecordsFirst: !isOfTeam || change.kind === "stay",
     fallBack: change.kind === "fall-back" && !after.includes(pubkey) ? change : undefined,
     dropped: foreign.flatMap(({ pubkey, dropped }) =>

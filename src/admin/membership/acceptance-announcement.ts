@@ -3,6 +3,7 @@ import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
 import { invalidSelfDeferRecords } from "@/events/authority/announcement-roles";
 import { type MembershipRefusalCode, refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { resolveOwnCopy } from "@/events/authority/resolve-repository";
 import {
   deferredRoleRecordTag,
   endedRoleRecordTag,
@@ -14,6 +15,7 @@ import {
 import { announcementsOfMaintainers, speakingAnnouncement } from "@/events/authority/speaking-announcement";
 import { getRepoCloneUrls, getRepoRelays } from "@/events/repository/announcement";
 import { buildAnnouncementWithRoles, MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
+import { BEFORE_JOINING, tellBeforeJoining } from "@/events/repository/before-joining";
 import { getGraspCloneUrlNpub, isGraspCloneUrl } from "@/lib/grasp-clone-url";
 import { type GraspServiceEndpoint, graspCloneUrl } from "@/lib/grasp-service-address";
 import { replacementTime } from "@/lib/newest-first";
@@ -22,12 +24,14 @@ import { recordsUnderLead } from "./records-under-lead";
 import { onlyMaintainerSelfDefer } from "./self-defer-repair";
 
 /** What one maintainer's own servers and relays are called in an announcement: nobody else takes them over. */
-const MEMBER_LOCAL_TAGS: ReadonlySet<string> = new Set(["clone", "relays", "blossoms", "r"]);
+const MEMBER_LOCAL_TAGS: ReadonlySet<string> = new Set(["clone", "relays", "blossoms", "r", BEFORE_JOINING]);
 
 export interface Acceptance {
   readonly view: RepositoryView;
   /** The announcement that the invited person has of the repository, if any. */
   readonly own: NostrEvent | undefined;
+  /** Where they signed their branches last. */
+  readonly ownState: NostrEvent | undefined;
   readonly invitee: string;
   readonly lead: string;
   readonly graspServers: readonly GraspServiceEndpoint[];
@@ -47,12 +51,24 @@ export function buildAcceptanceAnnouncement(acceptance: Acceptance, now: number)
     ([name = ""]) =>
       name !== "d" && name !== "p" && !MEMBERSHIP_TAG_NAMES.has(name) && !MEMBER_LOCAL_TAGS.has(name),
   );
-  const tags = [["d", view.identifier], ...description, ...ownServers(acceptance, own ?? speaking)];
+  const tags = [
+    ["d", view.identifier],
+    ...description,
+    ...ownServers(acceptance, own ?? speaking),
+    ...beforeJoining(acceptance),
+  ];
   return buildAnnouncementWithRoles(
     { content: speaking.content, tags },
     buildAcceptanceRoleTags(acceptance, time),
     time,
   );
+}
+
+/** Who has left another lead, and not led their own repository again since, still has that to come back to. */
+function beforeJoining({ view, own, ownState, invitee }: Acceptance): string[][] {
+  if (!own) return [];
+  const isLeading = resolveOwnCopy(view, own)?.leadResolution.leadMaintainer === invitee;
+  return isLeading ? tellBeforeJoining(own, ownState) : own.tags.filter(([name]) => name === BEFORE_JOINING);
 }
 
 /**

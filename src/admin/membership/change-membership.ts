@@ -103,8 +103,10 @@ export async function changeMembership(
   };
   refuseIfChanged();
   if (branches) {
-    const standing = { ...branches, servedHeadRef: page.pool?.getState().headRef };
-    const signBranches = takeOverBranches(repo, standing, intent.type === "accept");
+    const signBranches = takeOverBranches(repo, {
+      ...branches,
+      servedHeadRef: page.pool?.getState().headRef,
+    });
     await actionRunner.run(
       () => (context) =>
         signBranches({ ...context, sign: (template) => refuseUnsigned(() => context.sign(template)) }),

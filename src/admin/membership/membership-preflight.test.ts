@@ -1,6 +1,6 @@
 import { npubEncode } from "nostr-tools/nip19";
 import type { NostrEvent } from "nostr-tools/pure";
-import { describe, expect, it, test } from "vitest";
+import { assert, describe, expect, it, test } from "vitest";
 import { maintainersProjection } from "@/events/authority/announcement-roles";
 import { authorisedMembersAt } from "@/events/authority/authority-at-time";
 import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
@@ -18,6 +18,8 @@ import {
   repositoryOf,
   signedMain,
 } from "@/events/authority/test-announcements";
+import { getRepoName } from "@/events/repository/announcement";
+import { refsBeforeJoining, withTextsBeforeJoining } from "@/events/repository/before-joining";
 import { sampleEvent } from "@/events/sample-event";
 import type { MembershipIntent } from "./membership-intent";
 import { matchesMembershipExpectation } from "./membership-outcome";
@@ -44,11 +46,19 @@ function announcement(author: string, tags: string, created_at?: number): NostrE
 
 /** The announcements of one repository, as its relays hold them. */
 class Announcements {
-  constructor(public events: NostrEvent[]) {}
+  constructor(
+    public events: NostrEvent[],
+    private readonly states: readonly NostrEvent[] = [],
+  ) {}
 
   plan(actor: string, intent: MembershipIntent, now: number, selected = A): MembershipPlan {
     return preflightMembershipIntent(
-      { view: repositoryOf(selected, ...this.events), announcements: this.events, states: [], deletions: [] },
+      {
+        view: repositoryOf(selected, ...this.events),
+        announcements: this.events,
+        states: this.states,
+        deletions: [],
+      },
       { actor, intent, now, graspServers: [] },
     );
   }
@@ -83,6 +93,24 @@ test("whoever accepts keeps their copy where it was: it may have branches that a
     5000,
   );
   expect(template.tags).toContainEqual(clone);
+});
+
+test("whoever joins with a repository of their own can have it back as it was, also when they join twice", () => {
+  const states = [signedMain(A, "of A", 1500), signedMain(B, "own", 900)];
+  const repository = new Announcements(
+    [announcement(A, "M A | m B"), announcement(B, "M B | name kettle")],
+    states,
+  );
+  repository.change(B, { type: "accept" }, 2000);
+  repository.change(B, { type: "leave" }, 3000);
+  repository.change(A, removing(B), 4000);
+  repository.change(A, inviting(B), 5000);
+  repository.change(B, { type: "accept" }, 6000);
+  const [own] = repository.events.filter(({ pubkey }) => pubkey === B);
+  assert(own);
+  expect(getRepoName(own)).toBe("docs");
+  expect(getRepoName(withTextsBeforeJoining(own))).toBe("kettle");
+  expect(refsBeforeJoining(own)).toEqual([["refs/heads/main", "own"]]);
 });
 
 test("who has left one lead accepts the invitation of another, though the first one still lists them", () => {

@@ -10,9 +10,12 @@ import {
   earliestUniqueCommitOf,
   withCurrentTexts,
 } from "@/events/repository/announcement-builder";
-import { takesOnlyBrought } from "@/events/repository/counting-state";
+import { refsBeforeJoining } from "@/events/repository/before-joining";
+import { type BranchesAfterChange, compareStates } from "@/events/repository/counting-state";
+import { getStateRefs } from "@/events/repository/state-event";
 import { listedTagValues } from "@/events/tag-values";
 import { isDatedAhead, latestEventByPubkey } from "@/lib/newest-first";
+import { objectIdOf } from "@/lib/ref-object";
 import { sortedUnique, unique, without } from "@/lib/sets";
 import { refuseUnclearEnd } from "./acceptance-announcement";
 import {
@@ -54,7 +57,8 @@ export function preflightMembershipIntent(
   const lead =
     (intent.type === "accept" ? invitingLead(view, actor) : undefined) ?? view.leadResolution.leadMaintainer;
   const announced = current.get(actor);
-  const own = announced && withCurrentTexts(announced, view);
+  // Whoever joins with a repository of their own keeps what it was called.
+  const own = announced && intent.type !== "accept" ? withCurrentTexts(announced, view) : announced;
   const preflight: Preflight = {
     ...situation,
     ...change,
@@ -228,6 +232,15 @@ function refuseToLeaveTeamBehind({ view, announcements, deletions, actor, lead }
   );
 }
 
+/** Whether nothing goes with the last state but branches that its author had brought along when they joined. */
+function takesOnlyBrought({ state, next }: BranchesAfterChange, own: NostrEvent): boolean {
+  if (!state || !next) return false;
+  const brought = new Set(refsBeforeJoining(own).map(([, id]) => id));
+  const { added, removed, moved } = compareStates(next, state);
+  const going = getStateRefs(state).filter(({ name }) => added.includes(name));
+  return removed.length + moved.length === 0 && going.every((ref) => brought.has(objectIdOf(ref)));
+}
+
 /** Who comes or goes must not move the branches: whoever makes the change has to be able to sign them as they are. */
 function refuseToMoveBranches(change: TeamChange): void {
   const { self, before, after } = change;
@@ -235,7 +248,9 @@ function refuseToMoveBranches(change: TeamChange): void {
   const { kind, state, next } = branches;
   const { leadMaintainer: lead } = before.leadResolution;
   // Advanced repair would let them go at once. Some git servers go back as well then, and the last push would be lost.
-  if (kind === "fall-back" && !after.confirmedMaintainers.includes(self) && !takesOnlyBrought(branches))
+  const own = before.confirmedAnnouncements.find(({ pubkey }) => pubkey === self);
+  const isLeaving = !after.confirmedMaintainers.includes(self);
+  if (kind === "fall-back" && isLeaving && !(own && takesOnlyBrought(branches, own)))
     refuseMembershipMutation(
       "state_conflict",
       `You changed the branches last, and without you they would go back to an older state. You can leave once another maintainer has merged or pushed something${lead === undefined ? "" : `, or ask ${lead} to remove you, which works at once`}.`,

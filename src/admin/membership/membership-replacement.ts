@@ -9,6 +9,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { timeToSpeak } from "@/events/authority/speaking-announcement";
 import { otherLeads } from "@/events/authority/succession";
 import { replacementAnnouncementTemplate } from "@/events/repository/announcement-builder";
+import { newestStateOf } from "@/events/repository/counting-state";
 import { tagValues } from "@/events/tag-values";
 import type { GraspServiceEndpoint } from "@/lib/grasp-service-address";
 import { isDatedAhead, latestEventByPubkey } from "@/lib/newest-first";
@@ -120,7 +121,7 @@ function buildRosterReplacement(
 }
 
 function buildAcceptance(preflight: Preflight): EventTemplate {
-  const { view, actor, own, lead, graspServers, now } = preflight;
+  const { view, states, actor, own, lead, graspServers, now } = preflight;
   if (!view.invitedMaintainers.includes(actor))
     refuseMembershipMutation(
       "membership_side_effect",
@@ -139,7 +140,8 @@ function buildAcceptance(preflight: Preflight): EventTemplate {
           : `This repository has no lead whose invitation could be accepted. Ask ${invitersOf(view, actor).join(" or ")} to choose “You lead” in advanced repair, then accept. If the invitation is gone by then, ask for a new one.`,
     );
   const time = Math.max(now, offeredAt(view, actor, now));
-  return buildAcceptanceAnnouncement({ view, own, invitee: actor, lead, graspServers }, time);
+  const ownState = newestStateOf([actor], states);
+  return buildAcceptanceAnnouncement({ view, own, ownState, invitee: actor, lead, graspServers }, time);
 }
 
 /**

@@ -95,7 +95,6 @@ export function takeOverBranches(
     isPrivate,
   }: Pick<RepositoryView, "identifier" | "selectedCoordinate" | "isPrivate">,
   { state, elsewhere, servedHeadRef, rival }: StandingBranches,
-  isJoining = false,
 ): Action {
   return ({ self, sign, publish }) =>
     replaceEvent({
@@ -107,14 +106,7 @@ export function takeOverBranches(
         const isSaid = rival?.id === state?.id && elsewhere.length === 0;
         const outdone = [own, isSaid ? undefined : rival, state && !isDatedAhead(state) ? state : undefined];
         const event = await sign(
-          await RepositoryStateFactory.takeOver(
-            identifier,
-            state,
-            elsewhere,
-            outdone,
-            servedHeadRef,
-            isJoining ? own : undefined,
-          ),
+          await RepositoryStateFactory.takeOver(identifier, state, elsewhere, outdone, servedHeadRef),
         );
         // Who has just been invited to a private repository has no copy there, or a public one.
         const ofOwn = isPrivate ? [] : [repoCoordinate(self, identifier)];

@@ -12,6 +12,7 @@ import {
   earliestUniqueCommitOf,
   MEMBERSHIP_TAG_NAMES,
 } from "@/events/repository/announcement-builder";
+import { BEFORE_JOINING } from "@/events/repository/before-joining";
 import {
   buildUpstreamTags,
   emptyUpstreamEntry,
@@ -59,6 +60,7 @@ export const FIELD_LABELS: Record<SettingsField, string> = {
 export const KNOWN_ANNOUNCEMENT_TAGS: ReadonlySet<string> = new Set([
   ...["d", "name", "description", "clone", "relays", "alt", "r", "web", "t", "u"],
   ...MEMBERSHIP_TAG_NAMES,
+  BEFORE_JOINING,
 ]);
 
 export function settingsFormOf(announcement: NostrEvent): SettingsForm {
@@ -179,6 +181,7 @@ export function announcementFields(
       ["alt", alternativeText(name)],
       ...(commit ? [["r", commit, "euc"]] : []),
       ...others("r", euc),
+      ...others(BEFORE_JOINING, undefined),
       ...announcement.tags.filter(([tag = ""]) => MEMBERSHIP_TAG_NAMES.has(tag)),
       ...form.websites.map((url) => ["web", url]),
       ...form.topics.map((topic) => ["t", topic]),

@@ -95,7 +95,10 @@ export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProp
                           <UserName pubkey={lead} className="font-semibold text-ink" noHoverCard />
                           <AddressOrKey pubkey={lead} />
                         </p>
-                        <p>They decide who may change it. If you leave, you can lead your own again.</p>
+                        <p>
+                          They decide who may change it. If you leave, you can lead your own again, as it is
+                          now.
+                        </p>
                       </>
                     ),
                     yes: "Give it away",

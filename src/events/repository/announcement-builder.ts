@@ -3,6 +3,7 @@ import { maintainersProjection } from "@/events/authority/announcement-roles";
 import { ROLE_TAG_NAMES } from "@/events/authority/role-record";
 import { type RepositoryTexts, sameTexts, textsOf } from "@/events/authority/speaking-announcement";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { withTags } from "@/events/tag-values";
 import { replacementTime, unixNow } from "@/lib/newest-first";
 
 /** The tags that say who belongs to a repository: every rewrite makes them anew and keeps all others. */
@@ -30,7 +31,7 @@ export function replacementAnnouncementTemplate(
   return buildAnnouncementWithRoles(announcement, roleTags, replacementTime(announcement, now));
 }
 
-const TEXT_TAG_NAMES: ReadonlySet<string> = new Set(["name", "description", "alt", "web", "t"]);
+export const TEXT_TAG_NAMES: ReadonlySet<string> = new Set(["name", "description", "alt", "web", "t"]);
 
 export function alternativeText(name: string): string {
   return `git repository: ${name}`;
@@ -42,19 +43,15 @@ export function alternativeText(name: string): string {
  */
 export function withCurrentTexts(own: NostrEvent, current: RepositoryTexts): NostrEvent {
   if (sameTexts(textsOf(own), current)) return own;
-  const { id, pubkey, sig, kind, created_at, content, tags } = own; // what was read of the old texts is kept on the event
   const { name, description, webUrls, labels } = current;
-  return {
-    ...{ id, pubkey, sig, kind, created_at, content },
-    tags: [
-      ...tags.filter(([tag = ""]) => !TEXT_TAG_NAMES.has(tag)),
-      ["name", name],
-      ["description", description],
-      ["alt", alternativeText(name)],
-      ...webUrls.map((url) => ["web", url]),
-      ...labels.map((label) => ["t", label]),
-    ],
-  };
+  return withTags(own, [
+    ...own.tags.filter(([tag = ""]) => !TEXT_TAG_NAMES.has(tag)),
+    ["name", name],
+    ["description", description],
+    ["alt", alternativeText(name)],
+    ...webUrls.map((url) => ["web", url]),
+    ...labels.map((label) => ["t", label]),
+  ]);
 }
 
 /** The first commit that only this repository has: what tells it from a fork under the same name. */

@@ -1,7 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { isNewerEvent, newestEventOf } from "@/lib/newest-first";
 import { objectIdOf } from "@/lib/ref-object";
-import { getStateHeadRef, getStateRefs, type PlacedRef, stateBeforeJoining } from "./state-event";
+import { getStateHeadRef, getStateRefs, type PlacedRef } from "./state-event";
 
 // A state says where all branches and tags are, and git servers drop what it doesn't name. It counts as long as its
 // author maintains the repository. So whoever comes, goes or deletes their copy may change which state counts. Whatever changes
@@ -58,16 +58,6 @@ export function compareStates(before: NostrEvent, after: NostrEvent): RefChanges
     removed: names.filter((name) => !next?.has(name)),
     moved: names.filter((name) => next?.has(name) && next.get(name) !== old?.get(name)),
   };
-}
-
-/** Whether nothing goes with the last state but branches that its author had brought along when they joined. */
-export function takesOnlyBrought({ state, next }: BranchesAfterChange): boolean {
-  const former = state && stateBeforeJoining(state);
-  if (!former || !next) return false;
-  const brought = new Set(getStateRefs(former).map(objectIdOf));
-  const { added, removed, moved } = compareStates(next, state);
-  const going = getStateRefs(state).filter(({ name }) => added.includes(name));
-  return removed.length + moved.length === 0 && going.every((ref) => brought.has(objectIdOf(ref)));
 }
 
 function saysTheSame(one: NostrEvent, other: NostrEvent): boolean {

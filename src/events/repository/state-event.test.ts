@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
 import { unixNow } from "@/lib/newest-first";
-import { RepositoryState, RepositoryStateFactory, stateBeforeJoining } from "./state-event";
+import { RepositoryState, RepositoryStateFactory } from "./state-event";
 
 const read = (template: { kind: number; tags: string[][]; created_at: number }) =>
   new RepositoryState(sampleEvent(template));
@@ -88,23 +88,5 @@ describe("RepositoryStateFactory", () => {
       read(await RepositoryStateFactory.takeOver("repo", undefined, elsewhere, [], served)).headRef;
     expect(await headOf("refs/heads/main")).toBe("refs/heads/main");
     expect(await headOf("refs/heads/gone")).toBeUndefined();
-  });
-
-  it("tells whoever joins where their own branches were, and nobody who signs after them", async () => {
-    const own = sampleEvent({
-      kind: 30618,
-      tags: [
-        ["d", "repo"],
-        ["refs/heads/main", "own"],
-        ["refs/heads/dev", "dev"],
-        ["HEAD", "ref: refs/heads/main"],
-      ],
-    });
-    const joined = await RepositoryStateFactory.takeOver("repo", previous, [], [], undefined, own);
-    expect(read(joined).headRef).toBe("refs/heads/dev");
-    const former = stateBeforeJoining(sampleEvent(joined));
-    expect(former?.tags.toSorted()).toEqual(own.tags.toSorted());
-    const next = await RepositoryStateFactory.updateBranch("repo", sampleEvent(joined), "new");
-    expect(stateBeforeJoining(sampleEvent(next))).toBeUndefined();
   });
 });

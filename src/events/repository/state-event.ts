@@ -61,35 +61,6 @@ export function getStateHeadCommit(state: NostrEvent): string | undefined {
   return getStateRefs(state).find((ref) => ref.name === head)?.commitId;
 }
 
-/**
- * Begins what a state tells of its author's own branches: where they were before the author joined this repository. What wasn't
- * there then has no value. It is for the author alone, and no later state repeats it.
- */
-const BEFORE_JOINING = "before-joining";
-
-/** Somebody's state as it would be if they hadn't joined another repository; nothing where it doesn't tell that. */
-export function stateBeforeJoining(state: NostrEvent): NostrEvent | undefined {
-  const former = state.tags.flatMap(([name, ...tag]) => (name === BEFORE_JOINING ? [tag] : []));
-  if (former.length === 0) return undefined;
-  const changed = new Set([BEFORE_JOINING, ...former.map(([name]) => name)]);
-  const { id, kind, pubkey, created_at, content, sig } = state; // and nothing that was read from the tags
-  const tags = [
-    ...state.tags.filter(([name]) => !changed.has(name)),
-    ...former.filter(({ length }) => length > 1),
-  ];
-  return { id, kind, pubkey, created_at, content, sig, tags };
-}
-
-function tellBeforeJoining(own: NostrEvent, said: readonly string[][]): string[][] {
-  const former = (stateBeforeJoining(own) ?? own).tags.filter(([name]) => name !== "d");
-  const names = new Set(former.map(([name]) => name));
-  const same = new Set(said.map((tag) => JSON.stringify(tag)));
-  return [
-    ...former.filter((tag) => !same.has(JSON.stringify(tag))),
-    ...said.flatMap(([name = ""]) => (names.has(name) ? [] : [[name]])),
-  ].map((tag) => [BEFORE_JOINING, ...tag]);
-}
-
 /** What one maintainer signed as the branches and tags of a repository. */
 export class RepositoryState {
   constructor(readonly event: NostrEvent) {
@@ -161,14 +132,11 @@ export const RepositoryStateFactory = {
     outdone: readonly (NostrEvent | undefined)[],
     /** The default branch by the word of git servers, where no state says it. */
     servedHeadRef?: string,
-    /** What somebody had signed for a repository of their own, who joins this one. */
-    ofJoining?: NostrEvent,
   ): EventFactory<typeof REPO_STATE_KIND> {
     const said = placeRefs(state?.tags ?? [], elsewhere).filter(([name]) => name !== "d");
     const names = said.map(([name]) => name);
     if (servedHeadRef !== undefined && names.includes(servedHeadRef) && !names.includes("HEAD"))
       said.push(["HEAD", `ref: ${servedHeadRef}`]);
-    if (ofJoining) said.push(...tellBeforeJoining(ofJoining, said));
     const earliest = unixNow() - MOST_CLOCK_LEAD_SECONDS;
     const time = Math.max(...[undefined, ...outdone].map((event) => replacementTime(event, earliest)));
     return stateTemplate(state, [["d", identifier], ...said]).created(time);
@@ -178,7 +146,7 @@ export const RepositoryStateFactory = {
 function placeRefs(tags: readonly string[][], refs: readonly PlacedRef[]): string[][] {
   const placed = new Set(refs.flatMap(({ name }) => [name, name + PEELED]));
   return [
-    ...tags.filter(([name = ""]) => !placed.has(name) && name !== BEFORE_JOINING),
+    ...tags.filter(([name = ""]) => !placed.has(name)),
     ...refs.flatMap(({ name, commitId, tagId }) =>
       tagId
         ? [
