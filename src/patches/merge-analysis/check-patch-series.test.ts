@@ -13,12 +13,12 @@ let pool: GitServerPool;
 
 beforeAll(async () => {
   server = await serveBranches({
-    main: { a: "1\n" },
+    main: { a: "1\n", plants: "ash\nbay\nelm\nfir\nivy\nyew\n" },
     "one<main": { b: "1\n" },
     "two<one": { b: "2\n" },
     "later<two": { a: "2\n" },
     "apart<main": { a: "3\n" },
-    "drawing<main": { a: undefined, "leaves/oak.ico": "\0" },
+    "drawing<main": { a: undefined, "leaves/oak.ico": "\0", plants: "ash\nbay\nelm\nfir\nivy\noak\n" },
   });
   const work = join(server.folder, "work");
   await git(server.folder, ["clone", "-qb", "apart", server.repository, work]);
@@ -34,6 +34,8 @@ beforeAll(async () => {
   await writeFile(join(work, "b"), "more\n");
   await git(work, ["commit", "-qa", "--amend", "--no-edit"]);
   await git(work, ["checkout", "-qb", "drawn", "origin/two"]);
+  await writeFile(join(work, "plants"), "asp\nbay\nelm\nfir\nivy\nyew\n");
+  await git(work, ["commit", "-qam", "Grow aspens"]);
   const drawing = await git(server.repository, ["format-patch", "--stdout", "main..drawing"]);
   await git(work, ["am", "-q"], { input: `${drawing}\n` });
   await git(work, ["rm", "-q", "leaves/oak.ico"]);

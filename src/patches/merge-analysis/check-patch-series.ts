@@ -1,4 +1,4 @@
-import { type FileVersion, knownPaths } from "@/diff/file-diff";
+import { knownPaths } from "@/diff/file-diff";
 import type { PatchApplyFailure } from "@/diff/merging/merge-failure";
 import type { PatchEvent } from "@/events/items/patch-event";
 import { patchIdentity } from "@/events/items/patch-identity";
@@ -93,16 +93,19 @@ async function isBasedOnBranch(
   return typeof (await countCommitsBehind(pool, base, signal, targetHead, cloneUrls)) === "number";
 }
 
-/** Whether the tree has the files just as the patches leave them, by what these tell of their ids. */
+/**
+ * Whether the tree has the files that the patches leave, the binary ones with the very content. Texts may have changes of
+ * others beside.
+ */
 function hasOutcome(tree: FullTree, patches: readonly PatchEvent[]): boolean {
-  const outcome = new Map<string, FileVersion | null>();
+  const outcome = new Map<string, string | null>();
   for (const file of patches.flatMap(patchedFiles)) {
     for (const path of knownPaths(file)) outcome.set(path, null);
-    if (file.after) outcome.set(file.after.path, file.after);
+    if (file.after) outcome.set(file.after.path, (file.kind === "binary" && file.after.hash) || "");
   }
-  return [...outcome].every(([path, file]) => {
+  return [...outcome].every(([path, hash]) => {
     const stored = findTreeEntryByPath(tree, path.split("/"));
-    return file ? typeof stored === "object" && stored.hash.startsWith(file.hash ?? "") : !stored;
+    return hash === null ? !stored : typeof stored === "object" && stored.hash.startsWith(hash);
   });
 }
 
