@@ -3,8 +3,8 @@ import { repoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { unixNow } from "@/lib/newest-first";
 import { deletionTombstones } from "@/nostr/event-store";
-import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
 import { waitForMailboxes } from "@/nostr/loaders/find-mailboxes";
+import { fetchReplaceableIfMissing } from "@/nostr/loaders/stored-replaceable";
 import {
   assertRepositoryIdentifierFree,
   checkRepositoryCollisions,

@@ -2,7 +2,7 @@ import { isEvent } from "applesauce-core/helpers/event";
 import { tagValue } from "@/events/tag-values";
 import type { EarlyAnswers } from "@/lib/early-answers";
 import { eventStore, storedDeletionsAwaited } from "@/nostr/event-store";
-import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
+import { fetchReplaceableIfMissing } from "@/nostr/loaders/stored-replaceable";
 
 async function take({ relay, event }: EarlyAnswers["events"][number]): Promise<void> {
   if (!isEvent(event)) return;

@@ -9,7 +9,8 @@ import { applyPoolStateEvent, getOrCreateGitServerPool } from "@/git/pool/pool-r
 import { stateSnapshot } from "@/git/pool/use-repository-git-pool";
 import { parseRepositoryPath, repositoryPageSuffix } from "@/links/repository-path";
 import { parseRepoSubPage, type RepoSubPageRoute } from "@/links/repository-sub-page";
-import { currentReplaceableEvent, fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
+import { currentReplaceableEvent } from "@/nostr/loaders/current-replaceable";
+import { fetchReplaceableIfMissing } from "@/nostr/loaders/stored-replaceable";
 import { inspectKnownRepository } from "@/repo/finding/discover-private-repository";
 
 /**

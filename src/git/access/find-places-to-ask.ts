@@ -19,7 +19,7 @@ import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { without } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { addressLoader } from "@/nostr/loaders/address-loaders";
-import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
+import { fetchReplaceableIfMissing } from "@/nostr/loaders/stored-replaceable";
 import { relayPool } from "@/nostr/relay-pool";
 import { queryRelayToCompletion } from "@/nostr/subscriptions/query-to-completion";
 import { holdBack, type PlacesToAsk, type Wanted, whereToAsk } from "@/nostr/where-to-ask";

@@ -1,5 +1,4 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { localCacheRequest } from "@/device/local-event-cache";
 import {
   type RepositoryTexts,
   speakingAnnouncement,
@@ -12,40 +11,10 @@ import {
   isRepositoryAnnouncementEvent,
 } from "@/events/repository/announcement";
 import { isRepositoryStateEvent } from "@/events/repository/state-event";
-import { isDoneWithin } from "@/lib/done-within";
 import { newestEventOf } from "@/lib/newest-first";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { sameStringSet } from "@/lib/sets";
 import { eventStore } from "../event-store";
-
-const REPLACEABLE_FETCH_TIMEOUT_MS = 1000;
-
-/** Brings the device's copy into the store when the store has none. Never fails, and never takes long. */
-export async function fetchReplaceableIfMissing(
-  kind: number,
-  pubkey: string,
-  identifier?: string,
-): Promise<void> {
-  if (!eventStore.hasReplaceable(kind, pubkey, identifier)) {
-    await fetchStoredReplaceable(kind, pubkey, identifier);
-  }
-}
-
-/** The same whatever the store has: another window may have written a newer version. */
-export async function fetchStoredReplaceable(
-  kind: number,
-  pubkey: string,
-  identifier?: string,
-): Promise<void> {
-  const filter = {
-    kinds: [kind],
-    authors: [pubkey],
-    ...(identifier !== undefined && { "#d": [identifier] }),
-  };
-  const reading = localCacheRequest([filter]).catch(() => []);
-  if (!(await isDoneWithin(REPLACEABLE_FETCH_TIMEOUT_MS, reading))) return;
-  for (const event of await reading) eventStore.add(event);
-}
 
 /**
  * The version that a rewrite replaces: of an announcement the person's own; of the state the newest among all

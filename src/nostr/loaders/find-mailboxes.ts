@@ -27,7 +27,7 @@ import { sameStringList, unique } from "@/lib/sets";
 import { eventStore } from "../event-store";
 import type { Reading } from "../subscriptions/relay-progress";
 import { addressLoader } from "./address-loaders";
-import { fetchReplaceableIfMissing } from "./current-replaceable";
+import { fetchReplaceableIfMissing } from "./stored-replaceable";
 
 /** The relay list as the store holds it, without asking any relay for it. */
 function watchRelayList(pubkey: string): Observable<NostrEvent | undefined> {

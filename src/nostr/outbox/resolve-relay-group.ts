@@ -9,13 +9,13 @@ import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { type Mailboxes, readMailboxes } from "@/events/lists/mailboxes";
 import { sortedRelayUrlSet } from "@/lib/relay-url";
 import { eventStore } from "../event-store";
-import { fetchReplaceableIfMissing } from "../loaders/current-replaceable";
 import {
   lookForNewerMailboxes,
   MAILBOX_RELAYS_PER_GROUP,
   waitForMailboxes,
   watchListedOutboxes,
 } from "../loaders/find-mailboxes";
+import { fetchReplaceableIfMissing } from "../loaders/stored-replaceable";
 import { askRelays } from "../read-before-write/ask-relays";
 import { meetsRelayQuorum } from "../read-before-write/relay-quorum";
 import type { OutboxItem } from "./outbox-item";

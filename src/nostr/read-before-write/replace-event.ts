@@ -2,7 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { addEventsToLocalCache } from "@/device/local-event-cache";
 import { inOrderAcrossWindows } from "@/lib/in-order";
 import { eventStore } from "../event-store";
-import { fetchStoredReplaceable } from "../loaders/current-replaceable";
+import { fetchStoredReplaceable } from "../loaders/stored-replaceable";
 
 // Lists, announcements and settings are written whole each time. Who starts from an older version drops what other
 // devices have added since, or what was pressed just before.

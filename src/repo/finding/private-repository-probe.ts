@@ -27,7 +27,7 @@ import type { PrivateGitRelayListState } from "@/git/access/private-relay-sessio
 import { isSomebodyRemembered } from "@/identity/accounts/saved-accounts";
 import { sameStringList } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
-import { fetchStoredReplaceable } from "@/nostr/loaders/current-replaceable";
+import { fetchStoredReplaceable } from "@/nostr/loaders/stored-replaceable";
 import { holdBack } from "@/nostr/where-to-ask";
 import {
   declaredRelays,
