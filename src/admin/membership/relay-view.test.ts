@@ -133,3 +133,34 @@ test("who deleted by its id alone a copy that the page still remembers sees the 
   const shown = resolveRepositoryView([invitation, ofChioma, ofBen, deletion], ada.pubkey, "left");
   expect(shown?.invitedMaintainers).toEqual([ben.pubkey]);
 });
+
+test("who accepts on a new device brings the branches that they signed before, of which only their own relays tell", async () => {
+  const [ada, ben] = [person("ada"), person("ben")];
+  const state = ben.sign({ kind: 30618, tags: [["d", "mill"]] });
+  const [ofBen, index] = await Promise.all([startRelay(state), startRelay()]);
+  askOnly(index.url);
+  const announcements = [
+    ada.sign({
+      kind: 30617,
+      tags: [
+        ["d", "mill"],
+        ["M", ada.pubkey],
+        ["m", ben.pubkey],
+      ],
+    }),
+    ben.sign({
+      kind: 30617,
+      tags: [
+        ["d", "mill"],
+        ["relays", ofBen.url],
+        ["M", ben.pubkey],
+      ],
+    }),
+  ];
+  for (const event of announcements) eventStore.add(event);
+  const view = resolveRepositoryView(announcements, ada.pubkey, "mill");
+  if (!view) throw new Error("no repository");
+
+  const { states } = await loadMembershipRelayView(view, ben.pubkey, { type: "accept" }, options);
+  expect(states.map(({ id }) => id)).toEqual([state.id]);
+});

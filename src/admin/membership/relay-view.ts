@@ -126,6 +126,12 @@ export async function loadMembershipRelayView(
   const lookedUp = new Set(options.absentAuthors);
   const announcementOf = (pubkey: string) =>
     eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
+  const own = intent.type === "accept" && !isPrivate ? announcementOf(actor) : undefined;
+  if (own) {
+    // Where somebody signed the branches of their own copy, only its relays may tell: on another device, no page has asked them.
+    const patience = Math.min(deadline, Date.now() + PATIENCE_MS);
+    await lookUp([actor], identifier, getRepoRelays(own), patience).catch(() => {});
+  }
   for (;;) {
     // Of who joins, the page knows neither what branches they signed nor whether their copy is still there.
     const isKnown = (pubkey: string) =>
