@@ -51,11 +51,14 @@ export function bearTranslation(): void {
 
 const isOut = (node: Node): node is Text => node instanceof Text && !node.isConnected;
 
+/** No browser translates it. Of code there are thousands of such lines, whose texts change when they get their colours. */
+const staysAsItIs = (node: Node) => node instanceof HTMLElement && !node.translate;
+
 function followTranslation(records: MutationRecord[]): void {
   const parents = new Set<Node>();
   for (const { target, addedNodes, removedNodes } of records) {
     for (const node of addedNodes) if (node instanceof Element) keepCode(node);
-    for (const node of removedNodes) if (isOut(node)) parents.add(target);
+    for (const node of removedNodes) if (isOut(node) && !staysAsItIs(target)) parents.add(target);
   }
   const changesOfTexts = records.filter(({ target }) => parents.has(target));
   for (const [parent, changes] of groupBy(changesOfTexts, ({ target }) => target)) {
