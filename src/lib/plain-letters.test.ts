@@ -7,6 +7,10 @@ it.each([
   ["Ada Quill", "Ada\u200b\u00a0Quill\u2060"],
   ["Ada Quill", "𝐀𝐝𝐚 𝐐𝐮𝐢𝐥𝐥"],
   ["Bernd Voß", "Bemd Voss"],
+  ["Nils Quill", "\u039dils Quill"], // Greek
+  ["Ada Quill", "Aԁɑ Quιll"],
+  ["Котёл", "котел"],
+  ["Νίκος", "ΝΙΚΟΣ"],
 ])("%s looks like %s", (name, other) => {
   expect(asItLooks(other)).toBe(asItLooks(name));
 });

@@ -22,18 +22,17 @@ export function plainLetters(text: string): string {
     .replace(/[ıøłđðþæœß]/g, (letter) => PLAIN[letter] ?? letter);
 }
 
-/** Cyrillic and Greek letters, each above the Latin one that looks the same. */
-const OTHER_SCRIPTS = "АВЕЅІЈКМНОРСТУХаеѕіјорсухһΑΒΕΖΗΙΚΜΝΟΡΤΥΧανορ";
-const AS_LATIN = "ABESIJKMHOPCTYXaesijopcyxhABEZHIKMNOPTYXavop";
+/** Rare, Cyrillic and Greek letters, each above the Latin one that it looks like, small or as a capital. */
+const OTHER_SCRIPTS = "ɑɡԁԛԝӏавеѕіјкмнорстухһαβεζηικμνορτυχ";
+const AS_LATIN = "agdqwiabesijkmhopctyxhabezhikmnoptyx";
 const ANY_OTHER_SCRIPT = new RegExp(`[${OTHER_SCRIPTS}]`, "g");
 
 const ALIKE: Readonly<Record<string, string>> = { l: "i", "1": "i", "0": "o", rn: "m", vv: "w" };
 
 /** The same text for all names that people take for one another at a glance. */
 export function asItLooks(name: string): string {
-  const latin = name
-    .normalize("NFKD")
-    .replace(ANY_OTHER_SCRIPT, (letter) => AS_LATIN[OTHER_SCRIPTS.indexOf(letter)] ?? letter);
-  const letters = plainLetters(latin).replace(/[^\p{L}\p{N}]/gu, "");
-  return letters.replace(/[l10]|rn|vv/g, (sign) => ALIKE[sign] ?? sign) || name;
+  const latin = plainLetters(name.normalize("NFKD"))
+    .replace(ANY_OTHER_SCRIPT, (letter) => AS_LATIN[OTHER_SCRIPTS.indexOf(letter)] ?? letter)
+    .replace(/[^\p{L}\p{N}]/gu, "");
+  return latin.replace(/[l10]|rn|vv/g, (sign) => ALIKE[sign] ?? sign) || name;
 }
