@@ -18,6 +18,8 @@ beforeAll(async () => {
     "two<one": { b: "2\n" },
     "later<two": { a: "2\n" },
     "apart<main": { a: "3\n" },
+    "worded<main": { plants: "ash\nbay\nelm\nfir\nivy\nyew\nbox\n" },
+    "worded-and-drawn<worded": { "leaves/box.ico": "\0\0" },
     "drawing<main": { a: undefined, "leaves/oak.ico": "\0", plants: "ash\nbay\nelm\nfir\nivy\noak\n" },
   });
   const work = join(server.folder, "work");
@@ -40,7 +42,10 @@ beforeAll(async () => {
   await git(work, ["am", "-q"], { input: `${drawing}\n` });
   await git(work, ["rm", "-q", "leaves/oak.ico"]);
   await git(work, ["commit", "-qm", "Go on without pictures"]);
-  await git(work, ["push", "-q", "origin", "half-applied", "taken-back", "reworked", "drawn"]);
+  await git(work, ["checkout", "-qb", "only-drawn", "origin/two"]);
+  const onlyDrawing = await git(server.repository, ["format-patch", "--stdout", "worded..worded-and-drawn"]);
+  await git(work, ["am", "-q"], { input: `${onlyDrawing}\n` });
+  await git(work, ["push", "-q", "origin", "half-applied", "taken-back", "reworked", "drawn", "only-drawn"]);
   pool = new GitServerPool({ cloneUrls: [server.cloneUrl] });
 }, 60_000);
 afterAll(async () => {
@@ -71,14 +76,21 @@ test.each([
 });
 
 test.each([
-  ["can only be merged locally", "two", { status: "local-only" }],
+  ["can only be merged locally", "drawing", "two", { status: "local-only" }],
+  [
+    "can only be merged locally without those before it",
+    "worded-and-drawn",
+    "only-drawn",
+    { status: "local-only" },
+  ],
   [
     "is found on the branch",
+    "drawing",
     "drawn",
     { status: "already-merged", landing: { parents: [expect.anything()] } },
   ],
-])("a patch with a binary file %s", async (_, target, expected) => {
-  const patches = (await patchMails(server.repository, "main..drawing")).map((mail) =>
+])("a patch with a binary file %s", async (_, series, target, expected) => {
+  const patches = (await patchMails(server.repository, `main..${series}`)).map((mail) =>
     patchEvent(publishPatch(mail)),
   );
   const [base, targetHead] = [await server.idOf("main"), await server.idOf(target)];

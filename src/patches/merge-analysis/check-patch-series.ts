@@ -47,9 +47,13 @@ export async function checkPatchSeries(
     };
   }
   if (series.patches.flatMap(patchedFiles).some(({ kind }) => kind === "binary")) {
-    const landing = await findLastCommit(pool, series, signal);
-    const landed = landing && (await pool.getFullTree(landing.hash, signal));
-    if (landed && hasOutcome(landed.tree, series.patches)) return { status: "already-merged", landing };
+    const { patches, targetHead } = series;
+    const landings = await Promise.all(patches.map((patch) => findCommitOf(pool, patch, targetHead, signal)));
+    const landing = landings.at(-1);
+    // Maintainers may take only some of the patches.
+    const areAllThere = new Set(landings.flatMap((commit) => commit?.hash ?? [])).size === patches.length;
+    const landed = landing && areAllThere ? await pool.getFullTree(landing.hash, signal) : undefined;
+    if (landed && hasOutcome(landed.tree, patches)) return { status: "already-merged", landing };
     return { status: "local-only", reason: "This changes binary files, which only git itself can apply." };
   }
   const merged = await mergeSeries(pool, series, signal);
@@ -115,29 +119,29 @@ function hasOutcome(tree: FullTree, patches: readonly PatchEvent[]): boolean {
  */
 async function findReplay(
   pool: GitServerPool,
-  series: PatchSeriesCheck,
+  { patches, targetHead }: PatchSeriesCheck,
   tree: string,
   signal: AbortSignal,
 ): Promise<GitCommit | undefined> {
-  const head = await pool.getFullTree(series.targetHead, signal);
-  return head?.commit.tree === tree ? findLastCommit(pool, series, signal) : undefined;
+  const head = await pool.getFullTree(targetHead, signal);
+  return head?.commit.tree === tree ? findCommitOf(pool, patches.at(-1), targetHead, signal) : undefined;
 }
 
-/** What seems to have become of the last patch on the branch: whoever applies patches makes new commits. */
-async function findLastCommit(
+/** What seems to have become of a patch on the branch: whoever applies patches makes new commits. */
+async function findCommitOf(
   pool: GitServerPool,
-  { patches, targetHead }: PatchSeriesCheck,
+  patch: PatchEvent | undefined,
+  targetHead: string,
   signal: AbortSignal,
 ): Promise<GitCommit | undefined> {
-  const last = patches.at(-1);
-  const author = last && patchIdentity(last, "author");
+  const author = patch && patchIdentity(patch, "author");
   if (!author) return undefined;
   const history = await pool.getCommitHistory(targetHead, APPLIED_DEPTH, signal);
   const likely = history?.filter(
     (commit) => commit.author.timestamp === author.timestamp && commit.author.email === author.email,
   );
   // Scripts make several commits in one second, and whoever applies a patch may give it another title.
-  return likely?.find(({ message }) => commitSubject(message) === last.subject) ?? likely?.[0];
+  return likely?.find(({ message }) => commitSubject(message) === patch.subject) ?? likely?.[0];
 }
 
 /** Undefined when nobody knows where the series begins. */
