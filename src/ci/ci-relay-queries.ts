@@ -22,7 +22,7 @@ import { pageDrawn } from "@/lib/page-drawn";
 import { sameStringList, sortedUnique } from "@/lib/sets";
 import { slicesOf } from "@/lib/slices";
 import { eventStore } from "@/nostr/event-store";
-import { alsoWherePublished, watchOutboxes } from "@/nostr/loaders/find-mailboxes";
+import { alsoWherePublished, MAILBOX_RELAYS_PER_GROUP, watchOutboxes } from "@/nostr/loaders/find-mailboxes";
 import { relayPool } from "@/nostr/relay-pool";
 import { observeRelayGroupUrls, RepoRelayGroupModel } from "@/nostr/repository-relay-group";
 import type { AdditiveFilterChunk } from "@/nostr/subscriptions/filter-chunks";
@@ -139,7 +139,9 @@ function alsoFromPublishers(here$: Reading$, coordinates: Coordinates, maintaine
   const owners = repositoryOwners(coordinates);
   const filters = [serviceControlsOf(coordinates, maintainers)];
   const elsewhere$ = getSharedQuery(publisherQueries, keyOf(coordinates, maintainers), () =>
-    readFromRelays(relayPool, watchOutboxes(owners), filters, ciEventSink, { paginate: true }),
+    readFromRelays(relayPool, watchOutboxes(owners, MAILBOX_RELAYS_PER_GROUP), filters, ciEventSink, {
+      paginate: true,
+    }),
   );
   return alsoWherePublished(here$, elsewhere$, owners);
 }

@@ -9,7 +9,7 @@ import { calmly } from "@/lib/calmly";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sameStringList } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
-import { watchOutboxes } from "@/nostr/loaders/find-mailboxes";
+import { MAILBOX_RELAYS_PER_GROUP, watchOutboxes } from "@/nostr/loaders/find-mailboxes";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
 
 // Whose software belongs to a repository, and where it is looked for.
@@ -45,7 +45,7 @@ export function watchReleaseRelays(
   relays: LiveRelayGroup,
   publishers: readonly string[],
 ): Observable<readonly string[]> {
-  return combineLatest([relays, watchOutboxes(publishers)]).pipe(
+  return combineLatest([relays, watchOutboxes(publishers, MAILBOX_RELAYS_PER_GROUP)]).pipe(
     map((lists) => uniqueWebSocketRelayUrls([...lists.flat(), ZAPSTORE_RELAY])),
     distinctUntilChanged(sameStringList),
   );

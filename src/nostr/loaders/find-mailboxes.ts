@@ -51,8 +51,11 @@ const MOST_OUTBOXES = 30;
  * Where to ask for what these people published: their own relays, as their lists become known, and the fallback relays for
  * whoever names none. Of many people, only the first relays of each.
  */
-export function watchOutboxes(people: readonly string[]): Observable<readonly string[]> {
-  const room = Math.max(1, Math.floor(MOST_OUTBOXES / people.length));
+export function watchOutboxes(
+  people: readonly string[],
+  mostOfEach = MOST_OUTBOXES,
+): Observable<readonly string[]> {
+  const room = Math.max(1, Math.min(mostOfEach, Math.floor(MOST_OUTBOXES / people.length)));
   const relayLists = people.map((pubkey) => {
     const request = addressLoader({ kind: RELAY_LIST_KIND, pubkey }).pipe(catchError(() => EMPTY));
     // What the device knows comes first: the fallback relays need not be asked then.
