@@ -3,6 +3,7 @@ import type { MarkdownReading, MarkdownText } from "./markdown-tree";
 // A few lines can be written so that reading them takes minutes. So texts are read apart from the page, which goes on
 // meanwhile, and no longer than this: all of them wait for one reader, so what is short has to be quick.
 const longestReadingMs = ({ text }: MarkdownText) => Math.min(10_000, 2000 + text.length / 10);
+const LOOK_EVERY_MS = 500;
 
 let worker: Promise<Worker> | undefined;
 
@@ -55,7 +56,7 @@ async function read(text: MarkdownText): Promise<MarkdownReading> {
   }
   return new Promise((resolve) => {
     const answer = (reading: MarkdownReading) => {
-      clearTimeout(timer);
+      clearInterval(clock);
       reader.onmessage = null; // it holds the text, which may be private
       reader.onerror = null;
       resolve(reading);
@@ -65,7 +66,12 @@ async function read(text: MarkdownText): Promise<MarkdownReading> {
       worker = undefined;
       answer({ problem });
     };
-    const timer = setTimeout(() => giveUp("Reading it takes too long."), longestReadingMs(text));
+    // Only time in which the page could have heard the answer counts: one that was held up, or asleep, hears of its clocks first.
+    let looks = Math.ceil(longestReadingMs(text) / LOOK_EVERY_MS);
+    const clock = setInterval(() => {
+      looks -= 1;
+      if (looks < 0) giveUp("Reading it takes too long.");
+    }, LOOK_EVERY_MS);
     reader.onmessage = ({ data }: MessageEvent<MarkdownReading>) => answer(data);
     reader.onerror = ({ message }) => giveUp(message);
     reader.postMessage(text);
