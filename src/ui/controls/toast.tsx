@@ -1,6 +1,6 @@
 import { X } from "lucide-react";
 import { Toast as Kit } from "radix-ui";
-import type { ComponentProps } from "react";
+import type { ComponentProps, PointerEvent } from "react";
 import { mergeClassNames } from "../class-names";
 
 const VARIANTS = {
@@ -33,8 +33,13 @@ export function ToastViewport({ className, ...rest }: ComponentProps<typeof Kit.
   );
 }
 
+/** The kit would take a press during which the mouse moves a little for a swipe, and links and buttons would do nothing. */
+function keepPress(event: PointerEvent): void {
+  if (event.target instanceof Element && event.target.closest("a, button")) event.preventDefault();
+}
+
 export function Toast({ variant, className, ...rest }: ComponentProps<typeof Kit.Root> & ToastLook) {
-  return <Kit.Root className={toastVariants({ variant, className })} {...rest} />;
+  return <Kit.Root className={toastVariants({ variant, className })} onPointerMove={keepPress} {...rest} />;
 }
 
 export function ToastClose({ className, ...rest }: ComponentProps<typeof Kit.Close>) {

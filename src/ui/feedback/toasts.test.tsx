@@ -96,6 +96,19 @@ it("shows one toast at a time and closes only the one it is told to", async () =
   await waitFor(() => expect(screen.queryByText("Changed")).toBeNull());
 });
 
+it("closes also when the mouse moves a little during the press", async () => {
+  render(<Page />);
+  await act(async () => void toast({ title: "Saved" }));
+  const button = screen.getByRole("button", { name: "Close" });
+  button.setPointerCapture = () => {};
+  button.hasPointerCapture = () => false;
+  fireEvent.pointerDown(button, { button: 0, clientX: 10 });
+  fireEvent.pointerMove(button, { clientX: 13 });
+  fireEvent.pointerUp(button, { clientX: 13 });
+  fireEvent.click(button);
+  await waitFor(() => expect(screen.queryByText("Saved")).toBeNull());
+});
+
 it("keeps a recovery toast until its retry works, and says why it did not", async () => {
   const save = vi.fn().mockRejectedValueOnce(new Error("Still offline.")).mockRejectedValueOnce(new Error());
   render(
