@@ -18,7 +18,8 @@ const [ada, ben, chioma, dmitri, grace] = ["ada", "ben", "chioma", "dmitri", "gr
 type Template = Parameters<Person["sign"]>[0];
 
 function publish(world: World, by: Person, ...events: readonly Template[]): void {
-  for (const event of events) for (const relay of world.relays) relay.publish(by.sign(event));
+  for (const event of events.map((template) => by.sign(template)))
+    for (const relay of world.relays) relay.publish(event);
 }
 
 const stored = (world: World, kind: number, author: Person) =>
