@@ -67,6 +67,25 @@ const composer = (page: Page) => page.getByRole("textbox", { name: "Comment" });
 /** The comment that says this, with its header and buttons. */
 const comment = (page: Page, text: string) => page.getByRole("article").filter({ hasText: text }).last();
 
+/** It doesn't hold the place by itself when something above changes its height. */
+const AS_IN_SAFARI = "* { overflow-anchor: none !important }";
+
+/** By how many pixels a comment moves at the most beside what somebody scrolls who reads up through thousands of them. */
+function longestJump(page: Page): Promise<number> {
+  return page.evaluate(async () => {
+    let longest = 0;
+    while (window.scrollY > 5_000) {
+      const shown = document.elementFromPoint(400, 400)?.closest("article");
+      const before = shown?.getBoundingClientRect().top ?? 0;
+      window.scrollBy(0, -200);
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      const moved = (shown?.getBoundingClientRect().top ?? 200) - before;
+      longest = Math.max(longest, Math.abs(moved - 200));
+    }
+    return longest;
+  });
+}
+
 async function pasteImage(field: Locator): Promise<void> {
   await field.evaluate((element) => {
     const pixel =
@@ -480,8 +499,7 @@ export const journeys: Journeys = {
       remarkOn(world, issue, count, { answers: 40, addition });
       const page = await visitor();
       await page.goto(`${hedgerow}/issues/${issue.id}`);
-      // Safari doesn't hold the place by itself when something above changes its height.
-      await page.addStyleTag({ content: "* { overflow-anchor: none !important }" });
+      await page.addStyleTag({ content: AS_IN_SAFARI });
       for (let remark = 0; remark < count; remark++) {
         const picture = comment(page, `Remark ${remark}.`).getByRole("img", { name: "Lisbon" });
         await picture.scrollIntoViewIfNeeded();
@@ -506,20 +524,22 @@ export const journeys: Journeys = {
         await new Promise((resolve) => setTimeout(resolve, 300)); // pictures of a few comments are there too quickly
         await route.continue();
       });
-      const jumps = await page.evaluate(async () => {
-        const found: number[] = [];
-        while (window.scrollY > 5_000) {
-          const shown = document.elementFromPoint(400, 400)?.closest("article");
-          const before = shown?.getBoundingClientRect().top ?? 0;
-          window.scrollBy(0, -200);
-          await new Promise((resolve) => setTimeout(resolve, 100));
-          const moved = (shown?.getBoundingClientRect().top ?? 200) - before;
-          if (Math.abs(moved - 200) > 1) found.push(moved);
-        }
-        return found;
-      });
-      assert.deepEqual(jumps, []);
+      assert((await longestJump(page)) <= 1);
     },
+
+  "who opens a long discussion at its end keeps their place on the way up to what was never drawn": async ({
+    world,
+    visitor,
+  }) => {
+    const issue = issueCalled(world, "Dates are off by one day west of Greenwich");
+    remarkOn(world, issue, 100);
+    const page = await visitor();
+    await page.goto(`${hedgerow}/issues/${issue.id}`);
+    await page.addStyleTag({ content: AS_IN_SAFARI });
+    await page.getByText("Remark 99.").scrollIntoViewIfNeeded();
+    await comment(page, "Remark 99.").waitFor();
+    assert((await longestJump(page)) < 22); // a line
+  },
 
   "a stranger's endless name, title, labels and text take a few lines, until somebody asks for more": async ({
     world,

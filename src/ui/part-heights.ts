@@ -20,6 +20,7 @@ export function drawnHeight(name: string): number | undefined {
 export function freeHeight({ style }: HTMLElement): void {
   style.height = "";
   style.overflow = "";
+  style.minHeight = "";
 }
 
 const LOOK_EVERY_MS = 1000;
@@ -30,10 +31,10 @@ function holdHeight(element: HTMLElement, height: number): () => void {
   element.style.height = rem(height);
   element.style.overflow = "clip";
   const looking = setInterval(() => {
-    const isThere = [...element.querySelectorAll("img")].every(({ complete }) => complete);
-    if (!isThere && window.innerWidth === width) return;
     freeHeight(element);
-    clearInterval(looking);
+    const isThere = [...element.querySelectorAll("img")].every(({ complete }) => complete);
+    if (isThere || window.innerWidth !== width) clearInterval(looking);
+    else element.style.minHeight = rem(height); // some pictures never come, and no text may be cut off for so long
   }, LOOK_EVERY_MS);
   return () => {
     clearInterval(looking);

@@ -46,14 +46,17 @@ interface CommentCardProps {
 /** Several screens full. */
 const MOST_ROWS = 100;
 const LINE_HEIGHT = 22;
-const HEIGHT_WITHOUT_TEXT = 76;
-const USUAL_LINE_LENGTH = 90;
+const HEIGHT_WITHOUT_TEXT = 56;
+const LETTER_WIDTH = 6.8;
+const WIDEST_TEXT = 872;
+const BESIDE_TEXT = 58;
 
 /** About what the comment will take, so that little moves when it is drawn. */
 function estimateHeight(text: string): number {
+  const lineLength = Math.min(WIDEST_TEXT, window.innerWidth - BESIDE_TEXT) / LETTER_WIDTH;
   let lines = 0;
   for (const line of firstRows(text, MOST_ROWS).split("\n"))
-    lines += Math.ceil(line.length / USUAL_LINE_LENGTH) || 0.5;
+    lines += Math.ceil(line.length / lineLength) || 0.5;
   return Math.round(HEIGHT_WITHOUT_TEXT + lines * LINE_HEIGHT);
 }
 
