@@ -114,13 +114,19 @@ function BranchesAfterRepair({ branches }: { branches: NonNullable<Branches> }) 
         <RefusalText text={problem} basePath={basePath} />
       </p>
     );
-  if (ownAgain === "as-signed-last") return <p>Your branches and tags are where you signed them last.</p>;
   if (ownAgain)
     return (
-      <p>
-        Your repository gets back the name, description, branches and tags that it had before you joined the
-        other one. If you have pushed anything since, push it again.
-      </p>
+      <>
+        <p>
+          {ownAgain === "as-signed-last"
+            ? "Your branches and tags are where you signed them last."
+            : "Your repository gets back the name, description, branches and tags that it had before you joined the other one. If you have pushed anything since, push it again."}
+        </p>
+        <p>
+          If the other one still lists you, ask its lead to remove you first: some git servers would show your
+          branches there, too.
+        </p>
+      </>
     );
   if (onlyThere.length > 0)
     return (

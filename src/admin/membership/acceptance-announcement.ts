@@ -13,6 +13,7 @@ import {
   type RoleRecord,
 } from "@/events/authority/role-record";
 import { announcementsOfMaintainers, speakingAnnouncement } from "@/events/authority/speaking-announcement";
+import { hasOwnRepository } from "@/events/authority/succession";
 import { getRepoCloneUrls, getRepoRelays } from "@/events/repository/announcement";
 import { buildAnnouncementWithRoles, MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
 import { BEFORE_JOINING, tellBeforeJoining } from "@/events/repository/before-joining";
@@ -65,10 +66,11 @@ export function buildAcceptanceAnnouncement(acceptance: Acceptance, now: number)
 }
 
 /** Who has left another lead, and not led their own repository again since, still has that to come back to. */
-function beforeJoining({ view, own, ownState, invitee }: Acceptance): string[][] {
+function beforeJoining({ view, own, ownState }: Acceptance): string[][] {
   if (!own) return [];
-  const isLeading = resolveOwnCopy(view, own)?.leadResolution.leadMaintainer === invitee;
-  return isLeading ? tellBeforeJoining(own, ownState) : own.tags.filter(([name]) => name === BEFORE_JOINING);
+  return hasOwnRepository(resolveOwnCopy(view, own))
+    ? tellBeforeJoining(own, ownState)
+    : own.tags.filter(([name]) => name === BEFORE_JOINING);
 }
 
 /**

@@ -6,6 +6,7 @@ import { authorisedMembersAt } from "@/events/authority/authority-at-time";
 import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { textsWithout } from "@/events/authority/speaking-announcement";
+import { canLeadOwnAgain } from "@/events/authority/succession";
 import {
   A,
   B,
@@ -95,23 +96,32 @@ test("whoever accepts keeps their copy where it was: it may have branches that a
   expect(template.tags).toContainEqual(clone);
 });
 
-test("whoever joins with a repository of their own can have it back as it was, also when they join twice", () => {
-  const states = [signedMain(A, "of A", 1500), signedMain(B, "own", 900)];
-  const repository = new Announcements(
-    [announcement(A, "M A | m B"), announcement(B, "M B | name kettle")],
-    states,
-  );
-  repository.change(B, { type: "accept" }, 2000);
-  repository.change(B, { type: "leave" }, 3000);
-  repository.change(A, removing(B), 4000);
-  repository.change(A, inviting(B), 5000);
-  repository.change(B, { type: "accept" }, 6000);
-  const [own] = repository.events.filter(({ pubkey }) => pubkey === B);
-  assert(own);
-  expect(getRepoName(own)).toBe("docs");
-  expect(getRepoName(withTextsBeforeJoining(own))).toBe("kettle");
-  expect(refsBeforeJoining(own)).toEqual([["refs/heads/main", "own"]]);
-});
+test.each([
+  ["", "M B"],
+  [" by an old list", "maintainers B"],
+  [" by an old list of people who never answered", "maintainers B D"],
+])(
+  "whoever joins with a repository that they led%s can have it back as it was, also when they join twice",
+  (_, list) => {
+    const states = [signedMain(A, "of A", 1500), signedMain(B, "own", 900)];
+    const repository = new Announcements(
+      [announcement(A, "M A | m B"), announcement(B, `${list} | name kettle | u upstream`)],
+      states,
+    );
+    repository.change(B, { type: "accept" }, 2000);
+    repository.change(B, { type: "leave" }, 3000);
+    expect(canLeadOwnAgain(repositoryOf(B, ...repository.events))).toBe(true);
+    repository.change(A, removing(B), 4000);
+    repository.change(A, inviting(B), 5000);
+    repository.change(B, { type: "accept" }, 6000);
+    const [own] = repository.events.filter(({ pubkey }) => pubkey === B);
+    assert(own);
+    expect(getRepoName(own)).toBe("docs");
+    expect(getRepoName(withTextsBeforeJoining(own))).toBe("kettle");
+    expect(withTextsBeforeJoining(own).tags).toContainEqual(["u", "upstream"]);
+    expect(refsBeforeJoining(own)).toEqual([["refs/heads/main", "own"]]);
+  },
+);
 
 test("who has left one lead accepts the invitation of another, though the first one still lists them", () => {
   const view = repositoryOf(
@@ -251,7 +261,7 @@ describe("what each change writes", () => {
       [announcement(A, "M A | m B 10"), announcement(B, "maintainers B D")],
       B,
       { type: "accept" },
-      "M A 5000 | m B | m D 0 5000 | maintainers A B",
+      "M B 0 5000 | M A 5000 | m B 5000 | m D 0 5000 | maintainers A B",
     ],
     [
       "somebody accepts who has a repository of their own",
@@ -299,6 +309,13 @@ describe("what each change writes", () => {
       A,
       inviting(B),
       "M A | m B 5000 | maintainers A B",
+    ],
+    [
+      "an invitation to somebody who has gone back to their own repository, and is still listed",
+      [announcement(A, "M A | m B 10"), announcement(B, "M B | M A 10 20 | m B 10 20")],
+      A,
+      inviting(B),
+      "M A | m B 10 5000 5000 | maintainers A B",
     ],
     [
       "an acceptance that ends an own role left in defer",

@@ -390,9 +390,16 @@ describe("whoever had joined with a repository of their own", () => {
 it.each([
   ["never led", "M A 20 | m C 20 90"],
   ["has handed over the lead to a colleague", "M C 0 50 | M A 50 | m A 10 50 | m C 50 90"],
+  ["whose successor has handed over in turn", "M C 0 50 | M B 50 70 | M A 70 | m B 10 50 | m C 50 90"],
 ])("whoever has left and %s can't declare themselves the lead", (_, roles) => {
   const view = repositoryOf(A, announcement(A, "M A 50 | M C 0 50 | m C 50"), announcement(C, roles));
   expect(mayBecomeLead(view, C)).toBe(false);
+});
+
+test("who belongs to a team by an old list that names only a colleague led no repository of their own", () => {
+  const own = announcement(B, "maintainers C");
+  const view = repositoryOf(A, announcement(A, "M A | m B | m C"), own, announcement(C, "maintainers A"));
+  expect(textOf(recordsUnderLead(own, A, view, 50))).toBe("M A 50 | m B | m C 0 50");
 });
 
 test("who asked to join, and takes the lead before anybody listed them, gets no right for the time before", () => {

@@ -12,7 +12,7 @@ import {
   unlimitedRecord,
 } from "@/events/authority/role-record";
 import { commonSpans, heldFrom, heldUntil, lasts, spansOf, tagsOfSpans } from "@/events/authority/role-spans";
-import { canLeadOwnAgain, otherLeads, standingRoles } from "@/events/authority/succession";
+import { canLeadOwnAgain, hasOwnRepository, otherLeads, standingRoles } from "@/events/authority/succession";
 import { groupBy } from "@/lib/group-by";
 import { isDatedAhead } from "@/lib/newest-first";
 
@@ -49,10 +49,14 @@ export function recordsUnderLead(
 ): string[][] {
   const { pubkey: self, tags } = own;
   const { roleRecords, hasIndexedRoles } = analyzeAnnouncementRoles(own);
-  const listed = listedMaintainerPubkeys(own);
+  const home = resolveCopyOf(view, lead);
+  const wasHere = home !== undefined && provenSpans(home.roleHistory, "m", self).length > 0;
+  const isLeading = !hasIndexedRoles && !wasHere && hasOwnRepository(resolveOwnCopy(view, own));
   const records = hasIndexedRoles
     ? roleRecords
-    : listed.map((subject) => unlimitedRecord(self, listed.length === 1 ? "M" : "m", subject));
+    : listedMaintainerPubkeys(own).map((subject) =>
+        unlimitedRecord(self, isLeading && subject === self ? "M" : "m", subject),
+      );
   const unclear = tags.filter((tag) => parseInvalidSelfDeferRecord(self, tag)).map((tag) => [...tag]);
   return [
     ...(lead === self

@@ -1,6 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { analyzeAnnouncementRoles, roleRecordsOrLegacy } from "@/events/authority/announcement-roles";
 import { provenSpans } from "@/events/authority/authority-at-time";
+import { hasLeftMaintainers } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import {
   closeRoleRecordTag,
@@ -116,8 +117,8 @@ export function buildChangedRosterTags(
     tagsOfSpans("m", pubkey, heldUntil(provenSpans(view.roleHistory, "m", pubkey), start)),
   );
   const known = [...ended, ...provenTags];
-  const declining = announcements.filter(
-    (event) => analyzeAnnouncementRoles(event).authorDeclinesMaintainership,
+  const declining = announcements.filter((event) =>
+    hasLeftMaintainers(analyzeAnnouncementRoles(event), isPresent),
   );
   const hasLeft = new Set([...declining, ...deletions].map(({ pubkey }) => pubkey));
   const unlisted = addPubkeys.filter(

@@ -5,6 +5,7 @@ import { invitingLead } from "@/admin/membership/own-list";
 import { standingAnnouncements } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveCopyOf } from "@/events/authority/resolve-repository";
+import { hasOwnRepository } from "@/events/authority/succession";
 import { AddressOrKey } from "@/identity/people/address-or-key";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { unixNow } from "@/lib/newest-first";
@@ -29,8 +30,8 @@ export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProp
   if (!invitation) return null;
   const { isInvited, inviters, mendedSelfDefer, isBlocked } = invitation;
   const lead = invitingLead(repo, accountPubkey) ?? repo.leadResolution.leadMaintainer;
-  const ownLead = resolveCopyOf(repo, accountPubkey)?.leadResolution.leadMaintainer;
-  const isGivenAway = isInvited && ownLead === accountPubkey && !isCopyForProposals;
+  const isGivenAway =
+    isInvited && hasOwnRepository(resolveCopyOf(repo, accountPubkey)) && !isCopyForProposals;
   const hasCopy = standingAnnouncements(repo).some(({ pubkey }) => pubkey === accountPubkey);
   return (
     <section aria-label="Your role" className="border-b bg-accent-soft text-sm">

@@ -27,7 +27,11 @@ export function RepoLifecycleBanner({ repo, basePath, visitor }: RepoLifecycleBa
   const isOnlyForProposals = useIsCopyForProposals(repo, visitor);
   if (status === "redirect") return null;
   if (status === "active") {
-    if (!isOnlyForProposals && visitor !== undefined && canLeadOwnAgain(resolveCopyOf(repo, visitor)))
+    if (
+      isOnlyForProposals === false &&
+      visitor !== undefined &&
+      canLeadOwnAgain(resolveCopyOf(repo, visitor))
+    )
       return (
         <Banner
           icon={UserX}

@@ -9,6 +9,7 @@ import type {
   RepositoryHealthWarning,
 } from "./announcement-roles";
 import { confirmModerators, type Team } from "./confirmed-members";
+import { leadsOwnAgain } from "./role-spans";
 import { announcementsOf, type Roster, rolesIn, withEverybodyNamed, withNamed } from "./roster";
 
 /** Who belongs to a repository, and whom these name. What others list who don't belong to it is left out. */
@@ -75,6 +76,16 @@ function listingsOf<Edge extends MembershipEdge>(
   return edges;
 }
 
+/** Whether somebody says that they don't maintain the repository any more: their role has ended, or they lead their own again. */
+export function hasLeftMaintainers(
+  { event: { pubkey }, roleRecords, authorDeclinesMaintainership }: AnnouncementRoleAnalysis,
+  isPresent: (pubkey: string) => boolean,
+): boolean {
+  return (
+    authorDeclinesMaintainership || (!isPresent(pubkey) && leadsOwnAgain(pubkey, roleRecords, isPresent))
+  );
+}
+
 /** The repository of a team, as one maintainer's copy shows it. */
 export function buildMaintainerGraph(
   roster: Roster,
@@ -106,7 +117,8 @@ export function buildMaintainerGraph(
   );
   const departed = (declines: (analysis: AnnouncementRoleAnalysis) => boolean) =>
     unique([...discovered.filter(declines).map(({ event }) => event.pubkey), ...deleted]);
-  const departedMaintainers = departed((analysis) => analysis.authorDeclinesMaintainership);
+  const isPresent = (pubkey: string) => maintainers.has(pubkey);
+  const departedMaintainers = departed((analysis) => hasLeftMaintainers(analysis, isPresent));
   const departedModerators = departed((analysis) => analysis.authorDeclinesModeratorship);
   const endsOwnRoleAt = (pubkey: string) => {
     const own = rolesOf(pubkey)?.roleRecords.filter(({ subject }) => subject === pubkey) ?? [];

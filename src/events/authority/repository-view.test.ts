@@ -72,6 +72,11 @@ describe("the repository that each copy belongs to", () => {
       { A: "active A:explicit m=A left=B", B: "archived200 -:explicit_none left=B" },
     ],
     [
+      "B leads again what was its own before it joined",
+      [announcement(A, "M A | m B"), announcement(B, "M B | M A 100 200 | m B 100 200")],
+      { A: "active A:explicit m=A left=B", B: "active B:explicit m=B" },
+    ],
+    [
       "B ended its role and was asked again",
       [announcement(A, "M A | m B 50 150 300"), announcement(B, "m B 100 200")],
       { A: "active A:explicit m=A invited=B left=B" },

@@ -34,6 +34,21 @@ export function commonSpans(some: readonly RoleSpan[], others: readonly RoleSpan
   );
 }
 
+/**
+ * Whether somebody had joined one of these leads with a repository of their own, and leads that again: by their list, they did all
+ * the while.
+ */
+export function leadsOwnAgain(
+  self: string,
+  records: readonly RoleRecord[],
+  isOfTeam: (lead: string) => boolean = () => true,
+): boolean {
+  const leads = records.filter(({ role }) => role === "M");
+  const own = leads.filter(({ subject, isOpenEnded }) => subject === self && isOpenEnded);
+  const joined = leads.filter(({ subject }) => subject !== self && isOfTeam(subject));
+  return commonSpans(spansOf(joined), spansOf(own)).length > 0;
+}
+
 export function lasts(spans: readonly RoleSpan[]): boolean {
   return spans.at(-1)?.[1] === Number.POSITIVE_INFINITY;
 }

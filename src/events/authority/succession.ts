@@ -77,9 +77,17 @@ export function membersOnlyThrough(view: RepositoryView, pubkey: string): readon
   return without(after ? whoLosesRole(view, after) : view.confirmedMembers, [pubkey]);
 }
 
+/** Whether somebody's own copy is a repository by itself: they lead it, or are alone by a list that names no lead. */
+export function hasOwnRepository(copy: RepositoryView | undefined): boolean {
+  if (!copy) return false;
+  const { confirmedMembers, leadResolution } = copy;
+  const onlyMember = confirmedMembers.length === 1 ? confirmedMembers[0] : undefined;
+  return (leadResolution.leadMaintainer ?? onlyMember) === copy.selectedMaintainer;
+}
+
 /**
- * Whether somebody had joined the lead whom their copy names with a repository of their own, which they can lead again: they no
- * longer belong there, and that lead was no colleague before. Only their own word counts for it.
+ * Whether somebody had joined another lead with a repository of their own, which they can lead again: they no longer belong there,
+ * and whom they followed then was no colleague before. Only their own word counts for it.
  */
 export function canLeadOwnAgain(copy: RepositoryView | undefined): boolean {
   const own = copy && standingRoles(copy).find(({ event }) => event.pubkey === copy.selectedMaintainer);
@@ -88,15 +96,18 @@ export function canLeadOwnAgain(copy: RepositoryView | undefined): boolean {
   // Where nobody leads any more, those who haven't left carry on together.
   if (copy.leadResolution.leadMaintainer === undefined && !authorCannotMaintain) return false;
   const leads = roleRecords.filter(({ role }) => role === "M");
-  const joined = leads.find(({ subject, isOpenEnded }) => subject !== event.pubkey && isOpenEnded);
-  const time = Number(joined?.boundaries.at(-1) ?? 0);
-  const wasColleague = roleRecords.some(
+  const others = leads.filter(({ subject }) => subject !== event.pubkey);
+  const led = leads.find(({ subject }) => subject === event.pubkey);
+  if (!led || !others.some(({ isOpenEnded }) => isOpenEnded)) return false;
+  // Whoever has handed over may follow by now whom their successor chose, and never have listed that one.
+  const time = Number(led.boundaries.at(-1) ?? 0);
+  const followed = others.filter((record) => roleRecordStateAt(record, time) === "active");
+  return !roleRecords.some(
     (record) =>
-      record.subject === joined?.subject &&
+      followed.some(({ subject }) => subject === record.subject) &&
       isMaintainerRole(record.role) &&
       roleRecordStateAt(record, time - 1) === "active",
   );
-  return joined !== undefined && !wasColleague && leads.some(({ subject }) => subject === event.pubkey);
 }
 
 /** Whether somebody could declare themselves the lead: they maintain the repository by their own word, or led their own. */

@@ -10,7 +10,7 @@ export const BEFORE_JOINING = "before-joining";
 /** Relays refuse long events. With more, the branches stay where their owner signed them last. */
 const MOST_REFS = 400;
 
-const isText = ([name = ""]: readonly string[]) => TEXT_TAG_NAMES.has(name);
+const isText = ([name = ""]: readonly string[]) => name === "u" || TEXT_TAG_NAMES.has(name);
 
 const toldIn = ({ tags }: NostrEvent) =>
   tags.flatMap(([name, ...tag]) => (name === BEFORE_JOINING ? [tag] : []));

@@ -2,6 +2,7 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { isMaintainerAt, provenSpans } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { isMaintainerRole, type RoleRecord, roleRecordStateAt } from "@/events/authority/role-record";
+import { leadsOwnAgain } from "@/events/authority/role-spans";
 
 import { dateOfBranchesTakenBack } from "@/events/discussion/deletion-request";
 import { getGraspCloneUrlHost } from "@/lib/grasp-clone-url";
@@ -120,7 +121,10 @@ export interface SignedBranches {
   readonly ofTeam: readonly NostrEvent[];
   /** The newest of these whose author has left since, and maintained the repository then without a doubt. */
   readonly lastOfGone?: NostrEvent | undefined;
-  /** Of whom somebody lists who never belonged here. Many git servers go by the lists alone, and follow them. */
+  /**
+   * Of whom somebody lists who never belonged here, or leads a repository of their own again. Many git servers go by the lists
+   * alone, and follow them.
+   */
   readonly ofInvited: readonly NostrEvent[];
   /** When somebody deleted their copy or ended their role. */
   readonly leftAt: (pubkey: string) => number | undefined;
@@ -187,7 +191,9 @@ export function sortSignedBranches(repo: RepositoryView, states: readonly NostrE
       states.filter((state) => isFromBeforeLeaving(state) && isProven(state) && wasPushedHere(state)),
     ),
     ofInvited: states.filter(
-      ({ pubkey }) => repo.invitedMaintainers.includes(pubkey) && !hasBelonged(pubkey),
+      ({ pubkey }) =>
+        (repo.invitedMaintainers.includes(pubkey) && !hasBelonged(pubkey)) ||
+        (!confirmedMaintainers.includes(pubkey) && leadsOwnAgain(pubkey, listOf(pubkey))),
     ),
     leftAt,
   };
@@ -263,7 +269,7 @@ function findDroppedState(
 /**
  * What the next state has to name though the latest one doesn't, or has it elsewhere. GRASP servers take only what was
  * signed, but each of them may lie, or sleep: what more than half of them have was pushed, unless they follow somebody who
- * never belonged here, and what somebody signed after the latest state. What was signed before it and isn't in it was deleted.
+ * never belonged here or leads their own again, and what somebody signed after the latest state. What was signed before it and isn't in it was deleted.
  */
 export function findRefsToKeep(
   latest: NostrEvent | undefined,

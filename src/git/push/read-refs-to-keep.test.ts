@@ -194,20 +194,26 @@ test("what a colleague pushed with a date that is still to come stays when they 
   expect(kept).toEqual([{ name: "refs/tags/v3", commitId: "1" }]);
 });
 
-test("git servers that follow somebody who was only invited bring in nothing of theirs, and take nothing that a colleague had pushed", async () => {
-  const own = announcement(A, `M A 10 | m B 10 | m C 51000 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
-  const repo = repositoryOf(A, own, announcement(B, "m B 10 60000"), announcement(C, ""));
-  const stateOf = (pubkey: string, created_at: number, refs: SampleRefs) =>
-    sampleEvent({ kind: 30618, pubkey, created_at, tags: Object.entries(refs) });
-  const ofInvited = { "refs/heads/main": "4", "refs/heads/mine": "1" };
-  relays.states = [
-    stateOf(B, 55_000, ahead),
-    stateOf(C, 61_000, { ...ofInvited, "refs/heads/unpushed": "5" }),
-  ];
-  servers.refs = [ofInvited, ofInvited];
-  const kept = await readRefsToKeep(repo, latest, pool);
-  expect(kept).toEqual([expect.objectContaining({ name: "refs/heads/dev", commitId: "3" })]);
-});
+test.each([
+  ["was only invited", ""],
+  ["leads their own repository again", "M C | M A 51000 52000 | m C 51000 52000"],
+])(
+  "git servers that follow somebody who %s bring in nothing of theirs, and take nothing that a colleague had pushed",
+  async (_, rolesOfC) => {
+    const own = announcement(A, `M A 10 | m B 10 | m C 51000 | clone ${urlsOf(A, ["one", "two"]).join(" ")}`);
+    const repo = repositoryOf(A, own, announcement(B, "m B 10 60000"), announcement(C, rolesOfC));
+    const stateOf = (pubkey: string, created_at: number, refs: SampleRefs) =>
+      sampleEvent({ kind: 30618, pubkey, created_at, tags: Object.entries(refs) });
+    const ofInvited = { "refs/heads/main": "4", "refs/heads/mine": "1" };
+    relays.states = [
+      stateOf(B, 55_000, ahead),
+      stateOf(C, 61_000, { ...ofInvited, "refs/heads/unpushed": "5" }),
+    ];
+    servers.refs = [ofInvited, ofInvited];
+    const kept = await readRefsToKeep(repo, latest, pool);
+    expect(kept).toEqual([expect.objectContaining({ name: "refs/heads/dev", commitId: "3" })]);
+  },
+);
 
 test("nobody signs what only the git server of somebody has whom they remove: it could be fetched from nowhere", async () => {
   const [ofLead = "", going = ""] = [A, B].flatMap((owner) => urlsOf(owner, ["one"]));
