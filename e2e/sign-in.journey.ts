@@ -38,6 +38,9 @@ async function tabTo(page: Page, name: string): Promise<void> {
 
 const accountMenu = (page: Page) => page.getByRole("button", { name: "Account menu" });
 const isSignedIn = (page: Page) => accountMenu(page).waitFor();
+/** The greeting goes after two seconds, which a slow page may be busy for, so the page itself has to watch for it. */
+const isGreeted = (page: Page) =>
+  page.waitForFunction(() => document.body.textContent.includes("You're all set and ready to go."));
 
 /** In the open log-in dialog, without a mouse. */
 async function logInWithKey(page: Page, name: string): Promise<void> {
@@ -46,8 +49,7 @@ async function logInWithKey(page: Page, name: string): Promise<void> {
   await page.keyboard.press("Enter");
   await page.getByLabel("Your secret key").waitFor();
   await page.keyboard.type(person(name).nsec);
-  await page.keyboard.press("Enter");
-  await page.getByText("You're all set and ready to go.").waitFor();
+  await Promise.all([isGreeted(page), page.keyboard.press("Enter")]);
   await isSignedIn(page);
 }
 
@@ -188,8 +190,7 @@ export const journeys: Journeys = {
     const invitation = await copied(page, /^nostrconnect:/);
     await expectAccessible(page);
     signer.answerInvitation(invitation);
-    // It goes after two seconds, so the page itself has to watch for it.
-    await page.waitForFunction(() => document.body.textContent.includes("You're all set and ready to go."));
+    await isGreeted(page);
     await isSignedIn(page);
     const asked = ["get_public_key", "nip44_decrypt"]; // the second for the list of her private git services
     // These want her signature whenever the dashboard reads them.

@@ -21,7 +21,10 @@ const welcomeDialog = new LazyPart(
 
 function OpenAuthDialogs(props: AuthDialogsProps) {
   const Dialogs = useLazyPart(authDialogs);
-  useEffect(prepareForSecrets, []);
+  useEffect(() => {
+    prepareForSecrets();
+    welcomeDialog.preload(); // it is gone after two seconds, in which a slow device may not get to it
+  }, []);
   return Dialogs && <Dialogs {...props} />;
 }
 
