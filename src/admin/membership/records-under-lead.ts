@@ -49,6 +49,7 @@ export function recordsUnderLead(
 ): string[][] {
   const { pubkey: self, tags } = own;
   const { roleRecords, hasIndexedRoles } = analyzeAnnouncementRoles(own);
+  // An old list names no lead: whoever isn't of this team led what they had.
   const home = resolveCopyOf(view, lead);
   const wasHere = home !== undefined && provenSpans(home.roleHistory, "m", self).length > 0;
   const isLeading = !hasIndexedRoles && !wasHere && hasOwnRepository(resolveOwnCopy(view, own));

@@ -269,7 +269,8 @@ function findDroppedState(
 /**
  * What the next state has to name though the latest one doesn't, or has it elsewhere. GRASP servers take only what was
  * signed, but each of them may lie, or sleep: what more than half of them have was pushed, unless they follow somebody who
- * never belonged here or leads their own again, and what somebody signed after the latest state. What was signed before it and isn't in it was deleted.
+ * never belonged here or leads their own again, and what somebody signed after the latest state. What was signed before it
+ * and isn't in it was deleted.
  */
 export function findRefsToKeep(
   latest: NostrEvent | undefined,
