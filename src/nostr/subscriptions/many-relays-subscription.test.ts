@@ -288,9 +288,11 @@ describe("older pages", () => {
 it("fills the gap when the app returns from the background, on a connection that looks alive", async () => {
   const leaveFor = (ms: number) => {
     const left = Date.now();
+    vi.spyOn(Date, "now")
+      .mockReturnValueOnce(left)
+      .mockReturnValueOnce(left + ms);
     page.visibilityState = "hidden";
     page.dispatchEvent(new Event("visibilitychange"));
-    vi.spyOn(Date, "now").mockReturnValueOnce(left + ms);
     page.visibilityState = "visible";
     page.dispatchEvent(new Event("visibilitychange"));
   };
