@@ -524,7 +524,8 @@ export const journeys: Journeys = {
         await new Promise((resolve) => setTimeout(resolve, 300)); // pictures of a few comments are there too quickly
         await route.continue();
       });
-      assert((await longestJump(page)) <= 1);
+      const jump = await longestJump(page);
+      assert(jump <= 1, `${jump}`);
     },
 
   "who opens a long discussion at its end keeps their place on the way up to what was never drawn": async ({
@@ -538,7 +539,8 @@ export const journeys: Journeys = {
     await page.addStyleTag({ content: AS_IN_SAFARI });
     await page.getByText("Remark 99.").scrollIntoViewIfNeeded();
     await comment(page, "Remark 99.").waitFor();
-    assert((await longestJump(page)) < 22); // a line
+    const jump = await longestJump(page);
+    assert(jump < 22, `${jump}`); // a line
   },
 
   "a stranger's endless name, title, labels and text take a few lines, until somebody asks for more": async ({

@@ -49,15 +49,7 @@ export function recordsUnderLead(
 ): string[][] {
   const { pubkey: self, tags } = own;
   const { roleRecords, hasIndexedRoles } = analyzeAnnouncementRoles(own);
-  // An old list names no lead: whoever isn't of this team led what they had.
-  const home = resolveCopyOf(view, lead);
-  const wasHere = home !== undefined && provenSpans(home.roleHistory, "m", self).length > 0;
-  const isLeading = !hasIndexedRoles && !wasHere && hasOwnRepository(resolveOwnCopy(view, own));
-  const records = hasIndexedRoles
-    ? roleRecords
-    : listedMaintainerPubkeys(own).map((subject) =>
-        unlimitedRecord(self, isLeading && subject === self ? "M" : "m", subject),
-      );
+  const records = hasIndexedRoles ? roleRecords : recordsOfOldList(own, lead, view);
   const unclear = tags.filter((tag) => parseInvalidSelfDeferRecord(self, tag)).map((tag) => [...tag]);
   return [
     ...(lead === self
@@ -65,6 +57,17 @@ export function recordsUnderLead(
       : recordsOfFollower(self, records, lead, view, now, ownRole)),
     ...unclear,
   ];
+}
+
+/** What a list from before there were roles says. It names no lead: whoever isn't of this lead's team led what they had. */
+function recordsOfOldList(own: NostrEvent, lead: string, view: RepositoryView): RoleRecord[] {
+  const { pubkey: self } = own;
+  const home = resolveCopyOf(view, lead);
+  const wasHere = home !== undefined && provenSpans(home.roleHistory, "m", self).length > 0;
+  const wasLeading = !wasHere && hasOwnRepository(resolveOwnCopy(view, own));
+  return listedMaintainerPubkeys(own).map((subject) =>
+    unlimitedRecord(self, wasLeading && subject === self ? "M" : "m", subject),
+  );
 }
 
 /**

@@ -48,7 +48,8 @@ export async function checkPatchSeries(
   }
   if (series.patches.flatMap(patchedFiles).some(({ kind }) => kind === "binary")) {
     const { patches, targetHead } = series;
-    const landings = await Promise.all(patches.map((patch) => findCommitOf(pool, patch, targetHead, signal)));
+    const history = await pool.getCommitHistory(targetHead, APPLIED_DEPTH, signal);
+    const landings = patches.map((patch) => findCommitOf(patch, history));
     const landing = landings.at(-1);
     // Maintainers may take only some of the patches.
     const areAllThere = new Set(landings.flatMap((commit) => commit?.hash ?? [])).size === patches.length;
@@ -124,19 +125,17 @@ async function findReplay(
   signal: AbortSignal,
 ): Promise<GitCommit | undefined> {
   const head = await pool.getFullTree(targetHead, signal);
-  return head?.commit.tree === tree ? findCommitOf(pool, patches.at(-1), targetHead, signal) : undefined;
+  if (head?.commit.tree !== tree) return undefined;
+  return findCommitOf(patches.at(-1), await pool.getCommitHistory(targetHead, APPLIED_DEPTH, signal));
 }
 
 /** What seems to have become of a patch on the branch: whoever applies patches makes new commits. */
-async function findCommitOf(
-  pool: GitServerPool,
+function findCommitOf(
   patch: PatchEvent | undefined,
-  targetHead: string,
-  signal: AbortSignal,
-): Promise<GitCommit | undefined> {
+  history: readonly GitCommit[] | undefined,
+): GitCommit | undefined {
   const author = patch && patchIdentity(patch, "author");
   if (!author) return undefined;
-  const history = await pool.getCommitHistory(targetHead, APPLIED_DEPTH, signal);
   const likely = history?.filter(
     (commit) => commit.author.timestamp === author.timestamp && commit.author.email === author.email,
   );
